@@ -1,0 +1,1 @@
+// removed with the first real source of this folder

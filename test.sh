@@ -1,0 +1,17 @@
+#!/bin/sh
+# ./test.sh [CTEST OPTIONS]: installs what is missing, builds, and runs every test twice: in the release build and
+# under the sanitizers. "./test.sh -R Logs" runs only the tests with Logs in their name.
+set -eu
+cd "$(dirname "$0")"
+. tools/packages.sh
+need_packages $build_packages $test_packages
+
+for preset in release debug; do
+    cmake --preset $preset --log-level=WARNING >/dev/null
+    cmake --build --preset $preset
+done
+
+# One run over both builds. Most of the slow tests wait for a timer of the server, so more run at once than there
+# are cores.
+printf 'subdirs(release)\nsubdirs(debug)\n' >build/CTestTestfile.cmake
+exec ctest --test-dir build --output-on-failure --no-tests=error -j $(($(nproc) * 3)) "$@"

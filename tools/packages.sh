@@ -1,0 +1,27 @@
+# packages.sh: what the machine needs, and how it gets it. Read by run.sh, test.sh and bench/run.sh.
+
+build_packages="g++ cmake ninja-build libssl-dev"
+test_packages="libgtest-dev python3 curl openssl procps util-linux mount"
+
+# need_packages NAME...: installs those that are missing; says what to do and fails when it cannot.
+need_packages() {
+    if ! command -v dpkg-query >/dev/null; then
+        echo "This is not a Debian system: make sure yourself that you have the equivalents of: $*" >&2
+        return 0
+    fi
+    missing=""
+    for package in "$@"; do
+        [ "$(dpkg-query -W -f='${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing="$missing $package"
+    done
+    [ -n "$missing" ] || return 0
+
+    echo "Installing:$missing"
+    as_root=""
+    [ "$(id -u)" = 0 ] || as_root=sudo
+    if $as_root apt-get update -qq &&
+        $as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null; then
+        return 0
+    fi
+    echo "Could not install them. Run this as root, then try again:  apt-get install$missing" >&2
+    return 1
+}
