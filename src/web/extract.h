@@ -1,0 +1,34 @@
+// extract.h: splits a received mail into its text and its attachments, before it becomes a message or an article.
+// The mail and the attachments are files of the file layer (base/mfile.h), so they may exist in memory only.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct mail_attachment {
+    std::string type;  // "unknown" when the mail does not say
+    std::string name;  // as the sender gave it, so not fit for a path; made up when he gave none
+    std::string data;
+};
+
+struct split_mail {
+    std::string text;  // the header lines, an empty line and the text, in UTF-8 where its character set is known
+    std::vector<mail_attachment> attachments;
+};
+
+// The first MIME part becomes the text and the others attachments; a plain mail gives up its uuencoded blocks.
+// MIME parts beyond max_attachments are dropped, uuencoded blocks beyond it stay in the text.
+split_mail mail_split(std::string_view mail, size_t max_attachments);
+
+struct extracted_file {
+    std::string path;  // work/part_<n>.tmp: the caller moves or removes it before the next extraction
+    std::string type, name;
+};
+
+// mail_split for a file, which is replaced by its text. When a file cannot be read or written, the mail stays whole
+// and nothing is detached.
+std::vector<extracted_file> lib_extract(const std::string& path, size_t max_attachments);
+
+bool lib_remove_mime(const std::string& path);  // keeps only the text/plain parts of a MIME mail, with LF line ends
+void extract_test(const std::string& path);     // extracts, and writes all that goes in and comes out to the test log
