@@ -1,0 +1,25 @@
+// admin.h: stand-ins for the administrator's console, the installer, help pages and adverts.
+// Until they are built, nothing can be installed.
+#pragma once
+
+#include <string>
+
+// Console, help and adverts
+bool cmd_admin_save_password(const std::string& password);
+void cmd_web_admin_free();
+void cmd_generate_help_files();
+void ad_init();
+void ad_reload();
+void ad_free();
+
+// Installer
+enum class install_result { failed, finished, start_server };
+install_result install_do();
+bool install_do_fast(const std::string& a, const std::string& b, const std::string& c);
+bool install_uninstall(bool unasked, const std::string& expected_path);
+bool install_test();
+bool install_startup_add();
+bool install_startup_remove();
+bool check_dir_changes(const std::string& old_dir, const std::string& new_dir, const std::string& changes_file,
+                       int match_lines, int look_ahead, bool from_command_line);
+void install_log_complete_setup_msg();

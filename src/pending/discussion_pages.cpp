@@ -1,0 +1,5 @@
+#include "pending/discussion_pages.h"
+
+void cmd_daily_rate_rec_init(int) {}
+void cmd_daily_rate_rec_clear() {}
+void cmd_daily_rate_rec_free() {}

@@ -1,0 +1,51 @@
+// discussions.h: stand-ins for discussion groups, their expiry, the full-text index and the external process.
+// Until they are built, there are no groups.
+#pragma once
+
+// Groups and their data
+void group_init();
+void gindex_free_all();
+void group_scandisk(bool compare);
+void group_remote_clear_up_to_date();
+void group_change_hid(int old_hid, int new_hid);
+void group_categories_read();
+void group_categories_free();
+void group_trim_empty();
+void group_deleted_remove();
+void autosub_load();
+void autosub_free();
+void item_ini_loaded();
+void item_close();
+void idx_close();
+void idx_cache_free_all();
+void member_cache_free();
+
+// Disk use and expiry
+void expire_read_bytes();
+void expire_flush_bytes();
+void expire_ini_reloaded();
+void expire_check();
+void expire_daily();
+void expire_showuse();
+void expire_log_check();
+
+// Full-text index and the indexer program
+void fts_main_init();
+void fts_main_free();
+void fts_background();
+void fts_add_queue_do(bool closing);
+void fts_writer_init();
+void fts_writer_stop();
+void fts_writer_kill();
+void fts_writer_kill_now();
+
+// External process
+void robot_ini_loaded();
+void robot_poll();
+void robot_restart_clear();
+void robot_free();
+
+// Background jobs: _continue does one step, and is false when there was none to do
+bool item_fts_all_continue();
+void member_remove_begin();
+bool member_remove_continue();

@@ -1,0 +1,23 @@
+#include "pending/mail_news.h"
+
+bool email_manager(const std::string&, const std::string&) {
+    return false;
+}
+bool email_manager_with_file(const std::string&, const std::string&, const std::string&) {
+    return false;
+}
+void email_idle() {}
+void email_recheck_ini_vals() {}
+void smtp_reload() {}
+void smtp_recheck_ini_vals() {}
+void smtp_idle() {}
+void smtp_free_all() {}
+void nntp_ini_loaded() {}
+void nntp_idle() {}
+void nntp_free() {}
+void pull_idle() {}
+void pull_clear_wait() {}
+void pull_free() {}
+void check_email_ini_loaded() {}
+void check_email_do() {}
+void check_email_free_all() {}

@@ -1,0 +1,23 @@
+// mail_news.h: stand-ins for outgoing and incoming mail, news and mailbox checks.
+// Until they are built, no mail can be sent.
+#pragma once
+
+#include <string>
+
+bool email_manager(const std::string& subject, const std::string& body);
+bool email_manager_with_file(const std::string& subject, const std::string& body, const std::string& file);
+void email_idle();
+void email_recheck_ini_vals();
+void smtp_reload();
+void smtp_recheck_ini_vals();
+void smtp_idle();
+void smtp_free_all();
+void nntp_ini_loaded();
+void nntp_idle();
+void nntp_free();
+void pull_idle();
+void pull_clear_wait();
+void pull_free();
+void check_email_ini_loaded();
+void check_email_do();
+void check_email_free_all();

@@ -1,0 +1,33 @@
+// messages.h: stand-ins for instant messages, reminders and broadcasts.
+// Until they are built, no message can be stored.
+#pragma once
+
+#include <ctime>
+#include <string>
+#include <vector>
+
+struct umessage_attachment {
+    std::string name, content_type, data;
+};
+
+struct umessage_parameters {
+    int from_hid = 0, from_uid = 0;  // user id 0 is the system
+    std::string from_display;
+    int to_hid = 0, to_uid = 0;
+    std::string to_display;
+    std::string text;
+    int priority = 0;
+    time_t sent = 0;
+    std::vector<umessage_attachment> attachments;
+};
+
+bool umessage_addf5(const umessage_parameters& message);
+void reminder_init();
+void reminder_process();
+void reminder_exit();
+void umsg_broadcast_init();
+void umsg_broadcast_free();
+void cmd_msg_recent_free_check();
+void cmd_msg_recent_free_all();
+void user_loggedin_del_old_messages_begin();
+bool user_loggedin_del_old_messages_continue();

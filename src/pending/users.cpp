@@ -1,0 +1,79 @@
+#include "pending/users.h"
+
+#include "pending/not_built.h"
+
+Uinf* uinfo_find(int, int, bool) {
+    return nullptr;
+}
+Uinf* uinfo_find_name(int, std::string_view, bool) {
+    return nullptr;
+}
+const std::string& uinfo_display(const Uinf& user) {
+    return user.display;
+}
+int users_num_total() {
+    return 0;
+}
+void uinfo_hash_load() {}
+void uinfo_hash_free() {}
+void uinfo_clear() {}
+void users_file_close() {}
+void user_change_hid(int, int) {}
+void user_del_list_free() {}
+void user_post_list_free() {}
+void user_add_to_all_friends_init() {}
+
+void user_init() {}
+void user_fields_read() {}
+void user_fields_free() {}
+void user_create_option_values() {}
+void user_free_option_values() {}
+void user_pgroups_load() {}
+void user_pgroups_free() {}
+
+void user_prefs_init_defaults() {}
+void user_prefs_free_full() {}
+void user_pref_cache_clear() {}
+void user_ini_loaded() {}
+void user_free_all() {}
+bool user_prefs_build_client_file() {
+    return not_built("The preference table");
+}
+
+void loggedin_expire() {}
+void loggedin_tell_ini_reloaded() {}
+void user_exit() {}
+void user_state_free() {}
+void pass_fail_free() {}
+void online_trim() {}
+void online_save_history_all_check() {}
+void online_leaveall() {}
+void online_free_all() {}
+void local_online_free() {}
+
+void auth_run() {}
+bool auth_waiting() {
+    return false;
+}
+void auth_ini_loaded() {}
+void auth_free() {}
+void ex_kill_all() {}
+void uinfo_ext_auth_fields_init() {}
+void uinfo_ext_auth_fields_free() {}
+void user_auth_translate_init() {}
+void user_auth_translate_free() {}
+void pop_open() {}
+void pop_idle() {}
+
+void users_delete_aged_begin() {}
+bool users_delete_aged_continue() {
+    return false;
+}
+void users_clean_begin() {}
+bool users_clean_continue() {
+    return false;
+}
+void user_register_all_begin() {}
+bool user_register_all_continue() {
+    return false;
+}
