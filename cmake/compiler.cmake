@@ -21,6 +21,14 @@ if(PARLEVO_SANITIZE)
     add_link_options(-fsanitize=address,undefined)
 endif()
 
+if(PARLEVO_FUZZ)
+    add_compile_options(-O1 -fsanitize=fuzzer-no-link -w)  # warnings are the business of the other builds
+    add_link_options(-fsanitize=fuzzer-no-link)
+    if(CMAKE_CXX_COMPILER_VERSION VERSION_LESS 15)
+        include_directories(BEFORE SYSTEM ${PROJECT_SOURCE_DIR}/tests/fuzz/clang14)
+    endif()
+endif()
+
 find_program(MOLD mold)
 if(MOLD)
     add_link_options(-fuse-ld=mold)
