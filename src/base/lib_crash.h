@@ -1,0 +1,43 @@
+// lib_crash.h: the life and death of the process: which process is the main one, detaching, signals, and the report
+// log/crash.log with the last hundred log lines that a fault leaves behind.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Only the main process logs and keeps books on memory and files. None is before main has said so, nor a forked child.
+void lib_set_main_thread();
+bool lib_is_main_thread();
+// Goes on in a new process without a terminal, which is the main one now; the old one ends with status 0.
+// The process lock is not inherited.
+[[nodiscard]] bool lib_detach();
+
+// Faults lead to sig_dump and SIGTERM to sig_term; SIGPIPE, SIGABRT and SIGUSR1 are ignored.
+void sig_init();
+[[noreturn]] void sig_dump(int signal);  // lib_error_cleanup, then death by SIGSEGV, within a minute in any case
+void sig_term(int signal);               // asks for a clean stop; a second SIGTERM ends the process at once
+// Logs that a SIGTERM has come, once. A handler cannot safely do that, so the main loop calls this when it ends.
+void sig_log_term();
+// Writes the report, marks the crash for the next start, stops our children and saves the settings file.
+void lib_error_cleanup(int code);
+
+// The ring of the last log lines, which the entry points of emsg.h feed.
+void trace(std::string_view line);
+void trace_set(bool enabled, size_t lines, size_t width);  // empties it; it begins as (true, 100, 200)
+size_t trace_width();                                      // one more than the characters kept of a line
+void trace_log_all();                                      // into the report, oldest first
+
+std::string crash_log_name(std::string_view suffix = "");  // log/crash.log; ".old" is the one before, ".valid" a marker
+void crash_log_open();                                     // the ring stands still until the report is closed
+[[gnu::format(printf, 1, 2)]] void crash_log(const char* format, ...);
+void crash_log_generate();
+void crash_log_close();
+std::optional<std::string> make_backtrace();  // the calling stack, a frame to a line
+void lib_bt();                                // the same into the error log and the report
+
+// Crashes on request, to try all this out.
+void lib_crash();
+void lib_crash2();      // three calls deeper
+void lib_crash_test();  // when `test_value` is 10 to 19
+void lib_test();        // at start: logs the free disk space
