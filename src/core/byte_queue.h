@@ -1,0 +1,41 @@
+// byte_queue.h: bytes that are added at the back and taken from the front, as a connection's input and output are.
+// Taking costs nothing however much stays behind, and an empty queue gives a large block back.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+class byte_queue {
+public:
+    std::string_view view() const { return std::string_view(bytes_).substr(start_); }  // valid until the next change
+    size_t size() const { return bytes_.size() - start_; }
+    bool empty() const { return size() == 0; }
+
+    void append(std::string_view more) {
+        if (start_ > size()) {
+            bytes_.erase(0, start_);
+            start_ = 0;
+        }
+        bytes_.append(more);
+    }
+
+    // Removes that many bytes from the front, or all there are.
+    void drop(size_t count) {
+        if (count < size())
+            start_ += count;
+        else
+            clear();
+    }
+
+    void clear() {
+        start_ = 0;
+        bytes_.clear();
+        if (bytes_.capacity() > kept_bytes) bytes_.shrink_to_fit();
+    }
+
+private:
+    static constexpr size_t kept_bytes = 8192;  // so that a kept-alive connection's small messages allocate nothing
+
+    std::string bytes_;
+    size_t start_ = 0;
+};

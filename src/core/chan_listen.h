@@ -1,0 +1,27 @@
+// chan_listen.h: the server's HTTP and SSL ports. Owns one listener for each, keeps them in step with the settings
+// and turns accepted connections into HTTP channels. Other protocols open their listeners with chan_try_listen2.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/chan.h"
+
+void chan_init();              // opens the listeners
+void chan_recheck_ini_vals();  // after a reload: ports that stay are not touched
+void chan_main_check();        // tries again those that could not listen
+
+// The main port, whatever it is, then the distinct positive ones of the list; at most 100 in all.
+std::vector<int> chan_parse_ports(int main_port, std::string_view extra_ports);
+
+// Opens the socket on listen_port unless it is open or there is no port. The label (" NNTP") stands in the log lines:
+// one error for the first failure, info lines for further ones.
+bool chan_try_listen2(chan& listener, const char* label);
+
+// Accepts the waiting connections, as far as connections_from and the channel limit allow.
+void chan_listen_read(chan& listener);
+void chan_bad_ip_message_and_close(int fd);
+
+std::string chan_server_certificate_name();
+std::string chan_server_private_key_name();
