@@ -1,0 +1,71 @@
+// chains.h: which handler a command gets.
+//
+// There is one chain of rows for each kind of caller, and the first row that matches wins. A source file puts its
+// handlers into the chains with a table in its unnamed namespace; nothing else has to know of them:
+//
+//     const command_table commands{
+//         {chain::local_user, 122, "cmd_friends", match::either, cmd_friends},
+//         {chain::local_user, 157, "cmd_state_idle", match::either, [](chan& c) { cmd_set_idle(c, true); }},
+//     };
+//
+// A button named like a command runs it, whatever "cmd" says: no form may give an input the name of a command.
+#pragma once
+
+#include <initializer_list>
+#include <span>
+#include <string_view>
+
+struct chan;
+
+enum class chain {
+    no_user,     // before any session is looked for; never for a poll
+    update,      // the polls of a local user, before all else
+    any_user,    // every session, also that of another server's user
+    local_user,  // users of this server, and the console
+    admin_user,  // in the middle of local_user; each handler checks the right itself
+};
+
+enum class match {
+    either,         // "cmd" is the name, or a button of that name was pressed
+    exact,          // "cmd" is the name
+    prefix,         // "cmd" begins with the name
+    button,         // a button of that name was pressed
+    without_token,  // as either, but only when the field "tok" is empty
+    pre_action,     // as either, but the chain goes on unless the handler has written an answer
+};
+
+using command_handler = void (*)(chan& c);
+
+struct command_row {
+    chain in;
+    int position;  // from 1; no two rows of a chain have the same position, or the same name
+    std::string_view name;
+    match kind;
+    command_handler handler;
+};
+
+struct command_table {
+    command_table(std::initializer_list<command_row> rows);
+};
+
+// What other servers ask with cmd=host_cmd. The handler writes a line: a status (0 is failure), a blank and a text.
+struct host_command_row {
+    std::string_view name;
+    command_handler handler;
+};
+
+struct host_command_table {
+    host_command_table(std::initializer_list<host_command_row> rows);
+};
+
+// Each is true when a row took the command.
+bool process_no_user_commands(chan& c, std::string_view cmd);
+bool process_update_commands(chan& c, std::string_view cmd);
+bool process_any_user_commands(chan& c, std::string_view cmd);
+bool process_local_user_commands(chan& c, std::string_view cmd);  // with the next one and the manager commands
+bool process_admin_user_commands(chan& c, std::string_view cmd);
+bool process_no_or_any_user_commands(chan& c, std::string_view cmd);  // the public forum pages, by their path
+
+void cmd_host(chan& c);  // checks the sender and runs his host command
+
+std::span<const command_row> chain_rows(chain which);  // by position

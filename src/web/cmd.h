@@ -1,0 +1,82 @@
+// cmd.h: the road of an HTTP request, from the complete request to its reply; requests that wait; their statistics.
+//
+// cmd_web decodes the fields (form.h), routes by the path, finds the session (request.h), offers the command to the
+// chains (chains.h), sends what the handler wrote (reply.h) and forgets the request.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+struct chan;
+
+// ---- The road
+
+void cmd_web(chan& c);               // answers the request that the connection holds, or parks it
+void cmd_clear_and_decode(chan& c);  // an empty reply, the request's fields, its language
+// Ends a request that did not come through cmd_web: cmd_request_reset, and then the answers that were held back.
+void cmd_request_done();
+
+void cmd_web_cgi(chan& c);  // the route of commands and pages
+void cmd_web_tpl(chan& c);  // the route of static files and downloads
+void cmd_web_pages(chan& c, std::string_view name);
+void cmd_web_pages_tpl(chan& c, std::string_view name);
+std::string cmd_real_image_name(std::string_view path);  // the file for img/[language/[set/]]name
+
+bool cmd_is_update_request();     // one of the polls, which are kept cheap
+void process_no_cmd(chan& c);     // the answer when no chain took the command
+void cmd_request_error(chan& c);  // the login page, or what was wrong with the request
+
+void cmd_ini_loaded();
+int cmd_client_version_required();  // the oldest desktop client that a local user may have
+
+// ---- Waiting for an answer from elsewhere
+//
+// A handler parks its request and returns; nothing is sent. When the answer comes, or the time is over, the request
+// is decoded again, its user is current again, and the waiting handler runs. It may park the request once more.
+// An answer that comes at once (no such server, no link) finds the request still running: only its reply is cleared.
+
+// ok: a real answer came, else `answer` says what failed. final: the parking handler has long returned.
+// True when it has written the request's reply.
+using wait_handler_fn = bool (*)(bool ok, int argument, bool final, const std::string& request,
+                                 const std::string& answer);
+
+// Only parks; the caller asks for the answer himself and has it passed to wait_command_results.
+void wait_park(chan& c, int timeout_s, int argument, std::string_view request, wait_handler_fn handler,
+               bool always_final = false);
+
+// These park for the setting remote_server_timeout, and ask.
+void host_wait_command(chan& c, int argument, int hid, std::string_view command, std::string_view request,
+                       wait_handler_fn handler, bool always_final = false);
+void host_wait_mime_command(chan& c, int argument, int hid, std::string_view command, std::string_view boundary,
+                            std::string_view data, wait_handler_fn handler, bool always_final = false);
+void master_wait_command(chan& c, int argument, std::string_view message, std::string_view request,
+                         wait_handler_fn handler, bool always_final = false);
+
+// Resumes the request of that connection; nothing when it is gone or waits no longer. While another request is
+// running, the answer is held back until that one is done.
+void wait_command_results(int chan_id, int argument, bool ok, bool final, std::string_view answer);
+void wait_deliver_held_answers();
+
+void chan_vars_reset(chan& c);  // the connection's user and standard variables are current again
+void cmd_setstuff(chan& c);     // and so are its content type and its kind of templates
+
+// ---- Statistics, over one interval of the status log
+
+enum class request_kind { nntp = 0, smtp = 1, http };
+
+void cmd_begin_request(request_kind kind);    // counts one and starts its clock
+void cmd_end_request(std::string_view name);  // of a news or mail request
+void cmd_end_web_request();
+void cmd_count_win_request(int client_version);
+void cmd_count_web_cgi_request();
+void cmd_count_other_request();
+
+void cmd_status_log(const std::function<void(std::string_view line)>& print);  // the report; then cmd_status_clear
+void cmd_status_clear();
+
+// ---- For trying a server out
+
+void cmd_login_test_cb();  // a row callback: three rows with i and hello
+void cmd_bounds_test();
+void do_test();  // writes a small page
