@@ -8,6 +8,8 @@
 bool cmd_admin_save_password(const std::string& password);
 void cmd_web_admin_free();
 void cmd_generate_help_files();
+void cmd_set_help_vars();
+void cmd_show_ad();
 void ad_init();
 void ad_reload();
 void ad_free();

@@ -1,6 +1,12 @@
 #include "pending/discussions.h"
 
 void group_init() {}
+int group_num_local_groups(bool, bool) {
+    return 0;
+}
+int group_num_local_items() {
+    return 0;
+}
 void gindex_free_all() {}
 void group_scandisk(bool) {}
 void group_remote_clear_up_to_date() {}

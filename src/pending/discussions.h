@@ -4,6 +4,8 @@
 
 // Groups and their data
 void group_init();
+int group_num_local_groups(bool chat_rooms, bool discussions);
+int group_num_local_items();
 void gindex_free_all();
 void group_scandisk(bool compare);
 void group_remote_clear_up_to_date();

@@ -1,5 +1,6 @@
 #include "pending/users.h"
 
+#include "core/ini.h"
 #include "pending/not_built.h"
 
 Uinf* uinfo_find(int, int, bool) {
@@ -76,4 +77,50 @@ bool users_clean_continue() {
 void user_register_all_begin() {}
 bool user_register_all_continue() {
     return false;
+}
+
+bool user_can_use_discussions(const Uinf*) {
+    return ini_true(setting::use_discussions);
+}
+bool user_can_use_chat_rooms(const Uinf*) {
+    return ini_true(setting::use_chat_rooms);
+}
+bool user_can_use_instant_messages(const Uinf*) {
+    return ini_true(setting::use_instant_messages);
+}
+bool user_can_use_user_groups(const Uinf*) {
+    return ini_true(setting::use_user_groups) && ini_true(setting::use_instant_messages);
+}
+bool user_can_use_todo_feature(const Uinf*) {
+    return ini_true(setting::use_todo);
+}
+std::optional<std::string> user_get_user_value(std::string_view) {
+    return {};
+}
+int users_num_online() {
+    return 0;
+}
+int users_num_total_local() {
+    return 0;
+}
+int user_state_num_online() {
+    return 0;
+}
+int user_state_num_idle() {
+    return 0;
+}
+
+bool user_value_true(int, std::string_view) {
+    return false;
+}
+std::string user_get_pref_value(std::string_view) {
+    return "";
+}
+std::string user_get_default_pref_value(std::string_view) {
+    return "";
+}
+void user_for_each_pref(const std::function<void(std::string_view, std::string_view, bool, std::string_view)>&) {}
+
+loggedin_entry* loggedin_user_find(int, int) {
+    return nullptr;
 }

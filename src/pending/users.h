@@ -2,6 +2,8 @@
 // Until they are built, there are no users.
 #pragma once
 
+#include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -73,3 +75,27 @@ void users_clean_begin();
 bool users_clean_continue();
 void user_register_all_begin();
 bool user_register_all_continue();
+
+// What templates read. The user is null when there is none: then the site's settings decide.
+bool user_can_use_discussions(const Uinf* user);
+bool user_can_use_chat_rooms(const Uinf* user);
+bool user_can_use_instant_messages(const Uinf* user);
+bool user_can_use_user_groups(const Uinf* user);
+bool user_can_use_todo_feature(const Uinf* user);
+std::optional<std::string> user_get_user_value(std::string_view field);  // of the current user
+int users_num_online();
+int users_num_total_local();
+int user_state_num_online();
+int user_state_num_idle();
+
+constexpr int site_defaults_uid = -4;  // whose preferences apply where a user has not chosen
+bool user_value_true(int uid, std::string_view preference);
+std::string user_get_pref_value(std::string_view preference);  // of the current user
+std::string user_get_default_pref_value(std::string_view preference);
+void user_for_each_pref(const std::function<void(std::string_view name, std::string_view title, bool is_flag,
+                                                 std::string_view built_in)>& visit);
+
+struct loggedin_entry {
+    std::string override_dot_top, override_main_name, override_check_main_window;
+};
+loggedin_entry* loggedin_user_find(int hid, int uid);

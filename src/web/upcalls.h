@@ -1,2 +1,8 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
+
+#include "pending/admin.h"
+#include "pending/discussion_pages.h"
+#include "pending/discussions.h"
+#include "pending/users.h"
+#include "pending/web.h"

@@ -1,0 +1,3 @@
+#include "pending/web.h"
+
+void cmd_set_fixed_vars() {}
