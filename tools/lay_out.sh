@@ -12,3 +12,6 @@ for program in "$1"/parlevo*; do
 done
 [ -e "$2/user_fields.dat" ] || cp "$2/user_fields.eg" "$2/user_fields.dat"
 [ -e "$2/user_fields.default" ] || cp "$2/user_fields.eg" "$2/user_fields.default"
+# The release's own language files: an upgrade takes new phrases from them, and sees by them what the site has edited.
+mkdir -p "$2/lang/original"
+cp "$tree"/data/lang/* "$2/lang/original"

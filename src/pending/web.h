@@ -3,3 +3,4 @@
 #pragma once
 
 void cmd_set_fixed_vars();
+void set_language_vars();

@@ -30,12 +30,12 @@ void lang_free();
 // The language build collects the literals of lang_get, lang_getf, lang_stringf, lang_nsprintf and lang_mark.
 
 const char* lang_get(const char* phrase);  // a phrase without "%"
-// A printf format. A translation is used only when it reads the same arguments as the format does.
+// A printf format. A translation is used only when it has the format's own directives, or none.
 [[gnu::format_arg(1)]] const char* lang_getf(const char* format);
 // Translates the format as lang_getf does and fills it in; at most lang_max_text bytes.
 [[gnu::format(printf, 1, 2)]] std::string lang_stringf(const char* format, ...);
 // The same into a buffer of size + 1 bytes, as nsprintf does; 0 for a null buffer.
-[[gnu::format(printf, 3, 4)]] int lang_nsprintf(char* buffer, size_t size, const char* format, ...);
+[[gnu::format(printf, 3, 4)]] int lang_nsprintf(char* buffer, int size, const char* format, ...);
 
 // For texts that are no literal of ours (a setting, a stored name) and that the language build is not to collect.
 std::string lang_oget(std::string_view phrase);
@@ -46,9 +46,7 @@ std::string_view lang_get_tpl(std::string_view phrase);
 inline std::string_view lang_get_tplzk(std::string_view phrase) {
     return lang_get_tpl(phrase);
 }
-inline std::string_view lang_get_help(std::string_view phrase) {
-    return lang_get_tpl(phrase);
-}
+std::string_view lang_get_help(std::string_view phrase);
 
 std::string_view xxlang_get(int language, std::string_view phrase);              // the lookup in another language
 const std::string* xxlang_get_if_exists(int language, std::string_view phrase);  // null: none; ignores lang_set_english

@@ -12,14 +12,14 @@ bool lang_test_all();  // every lang/*.txt but the blank one
 // -langbuild, -langbuild_one, -langbuildall: collects every phrase of the sources under the working directory and of
 // the installation's templates, and writes fresh phrase files into its lang_out/. New phrases also go on pages of
 // page_size bytes for machine translation. one_only, unless 0, is the only variant to write. The result is the exit
-// status: the number of languages whose machine translation does not fit.
+// status: the number of files that could not be written or whose machine translation does not fit.
 int lang_build(int page_size, bool english_only, int one_only);
 void lang_build_test();   // -langbuildtest
 bool lang_is_building();  // the user fields are then read from user_fields.eg
 
 // -lang_upgrade: appends the phrases of a new English file to every phrase file that the pattern matches and lacks
 // them; the former file stays as <file>.old. With replace_untranslated, entries that were never translated take the
-// new file's wording. False when the new file cannot be read.
+// new file's wording. False when the new file cannot be read or one of the others could not be upgraded.
 bool lang_upgrade(const std::string& new_file, const std::string& pattern, bool replace_untranslated);
 void lang_upgrade_test();  // upgrades the installation's lang/*.txt from lang/original/English.txt
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-struct mfile;
+class mfile;
 
 constexpr size_t base64_line_width = 60;
 
@@ -35,5 +35,5 @@ std::optional<std::string> mime_to_utf8(std::string_view text, std::string_view 
 using base64_output = std::function<void(std::string_view)>;
 void base64_encode4(std::string_view data, const base64_output& output, size_t width);
 void base64_encode3(std::string_view data, const base64_output& output);  // lines of base64_line_width
-[[nodiscard]] bool base64_encode2(std::string_view data, mfile* file);    // those lines into an open file
+[[nodiscard]] bool base64_encode2(std::string_view data, mfile& file);    // those lines into an open file
 [[nodiscard]] bool base64_encode(FILE* in, FILE* out);  // a whole stream, in lines ended by LF; closes both
