@@ -1,6 +1,6 @@
 # packages.sh: what the machine needs, and how it gets it. Read by run.sh, test.sh and bench/run.sh.
 
-build_packages="g++ cmake ninja-build libssl-dev"
+build_packages="g++ cmake ninja-build libssl-dev libcrypt-dev"
 test_packages="libgtest-dev python3 curl openssl procps util-linux mount"
 
 # need_packages NAME...: installs those that are missing; says what to do and fails when it cannot.

@@ -15,6 +15,10 @@ bool ini_def(setting which);
 bool ini_true(setting which);
 int ini_get_int(setting which);
 
+// The server (core/identity.h, core/tcplib.h)
+std::string kalto_program_name();
+std::string tcp_remoteip(int fd);
+
 // Languages (web/lang.h)
 const char* lang_get(const char* phrase);
 [[gnu::format_arg(1)]] const char* lang_getf(const char* format);

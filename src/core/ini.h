@@ -4,7 +4,7 @@
 // table. It is converted once for each load, so reading a setting is an array access. A reference to a value lasts
 // until the next load.
 //
-// To add a setting: give it the next number in base/setting.h and a row in ini_table.cpp.
+// To add a setting: give it the next number in base/setting.h and a row in ini_rows.h.
 #pragma once
 
 #include <cstdint>
@@ -99,6 +99,9 @@ void ini_set_override(std::string_view name, std::string_view value);  // wins o
 // Reads the file and puts the values in force, also for the logs and the allocator. False when the file cannot be
 // read: the first load then gives the defaults, a later one changes nothing.
 bool ini_load();
+constexpr bool ini_save() {
+    return false;
+}  // only the configuration pages and the installer write the file
 bool ini_should_restart();  // the last load met a change that only a restart brings into force
 void ini_log_values(const std::function<void(const std::string& line)>& write);  // each line with its line end
 void ini_log_errors();  // the unknown names of the last load, once the logs are open

@@ -11,3 +11,4 @@ bool docs_create_misc();                                   // docs/misc.htm: the
 
 // Links to the settings that came after one version, up to and including another; "None" when there are none.
 std::string ini_make_changes2(std::string_view since, std::string_view up_to);
+std::string ini_make_tag(const char* name);  // a setting's name as the anchor that those links lead to

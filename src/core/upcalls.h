@@ -11,3 +11,6 @@
 #include "pending/mail_news.h"
 #include "pending/messages.h"
 #include "pending/users.h"
+#include "web/cmd.h"
+#include "web/lang.h"
+#include "web/tpl.h"

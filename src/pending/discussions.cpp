@@ -21,6 +21,7 @@ void item_ini_loaded() {}
 void item_close() {}
 void idx_close() {}
 void idx_cache_free_all() {}
+void idx_cache_log(print_fn) {}
 void member_cache_free() {}
 
 void expire_read_bytes() {}
@@ -30,6 +31,9 @@ void expire_check() {}
 void expire_daily() {}
 void expire_showuse() {}
 void expire_log_check() {}
+bool item_expire_testing() {
+    return false;
+}
 
 void fts_main_init() {}
 void fts_main_free() {}

@@ -2,6 +2,8 @@
 // Until they are built, there are no groups.
 #pragma once
 
+#include "base/emsg.h"
+
 // Groups and their data
 void group_init();
 int group_num_local_groups(bool chat_rooms, bool discussions);
@@ -20,6 +22,7 @@ void item_ini_loaded();
 void item_close();
 void idx_close();
 void idx_cache_free_all();
+void idx_cache_log(print_fn print);
 void member_cache_free();
 
 // Disk use and expiry
@@ -30,6 +33,7 @@ void expire_check();
 void expire_daily();
 void expire_showuse();
 void expire_log_check();
+bool item_expire_testing();  // a switch for tests, off in a release
 
 // Full-text index and the indexer program
 void fts_main_init();

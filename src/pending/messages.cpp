@@ -3,6 +3,15 @@
 bool umessage_addf5(const umessage_parameters&) {
     return false;
 }
+bool user_auto_del_testing() {
+    return false;
+}
+bool umsg_testing() {
+    return false;
+}
+bool cmd_recent_message_testing() {
+    return false;
+}
 void reminder_init() {}
 void reminder_process() {}
 void reminder_exit() {}

@@ -22,6 +22,9 @@ struct umessage_parameters {
 };
 
 bool umessage_addf5(const umessage_parameters& message);
+bool user_auto_del_testing();  // switches for tests, off in a release
+bool umsg_testing();
+bool cmd_recent_message_testing();
 void reminder_init();
 void reminder_process();
 void reminder_exit();

@@ -52,6 +52,11 @@ void online_leaveall() {}
 void online_free_all() {}
 void local_online_free() {}
 
+void user_status_log(print_fn) {}
+bool user_del_aged_testing() {
+    return false;
+}
+
 void auth_run() {}
 bool auth_waiting() {
     return false;

@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/emsg.h"
+
 struct Uinf {
     int hid = 0, uid = 0;
     std::string display;
@@ -54,6 +56,9 @@ void online_save_history_all_check();
 void online_leaveall();
 void online_free_all();
 void local_online_free();
+
+void user_status_log(print_fn print);
+bool user_del_aged_testing();  // a switch for tests, off in a release
 
 // Authentication
 void auth_run();

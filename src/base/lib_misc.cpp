@@ -1,0 +1,276 @@
+#include "base/lib_misc.h"
+
+#include <crypt.h>
+#include <pwd.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/emsg.h"
+#include "base/lib_text.h"
+#include "base/mfile.h"
+#include "base/safe.h"
+#include "base/upcalls.h"
+
+namespace {
+
+constexpr int no_socket = -1;
+constexpr int64_t largest_shown_in_unit = 9999;
+constexpr size_t longest_options_list = 4997;
+constexpr const char* unknown_type = "application/octet-stream";
+
+int own_host_id = 0;
+
+enum class place {
+    from_first_dot,  // the extension is all that follows the first "." of the name
+    anywhere,
+    end,
+};
+
+struct content_type_row {
+    std::string_view extension;
+    place where;
+    const char* type;
+};
+
+// The last row that applies wins: "page.htm.txt" is HTML.
+constexpr content_type_row content_types[] = {
+    {".h", place::from_first_dot, "text/plain"},
+    {".c", place::from_first_dot, "text/plain"},
+    {".log", place::anywhere, "text/plain"},
+    {".ini", place::anywhere, "text/plain"},
+    {".conf", place::anywhere, "text/plain"},
+    {".cpp", place::anywhere, "text/plain"},
+    {".pas", place::anywhere, "text/plain"},
+    {".js", place::anywhere, unknown_type},
+    {".js", place::end, "text/javascript"},
+    {".jpg", place::anywhere, "image/JPEG"},
+    {".jpeg", place::anywhere, "image/JPEG"},
+    {".bmp", place::anywhere, "image/x-xbitmap"},
+    {".gif", place::anywhere, "image/GIF"},
+    {".exe", place::anywhere, unknown_type},
+    {".doc", place::anywhere, unknown_type},
+    {".zip", place::anywhere, "application/x-zip-compressed"},
+    {".xls", place::anywhere, unknown_type},
+    {".mpg", place::anywhere, "video/mpeg"},
+    {".mpeg", place::anywhere, "video/mpeg"},
+    {".txt", place::anywhere, "text/plain"},
+    {".htm", place::anywhere, "text/html"},
+    {".wav", place::anywhere, "audio/x-wav"},
+    {".css", place::end, "text/css"},
+    {".png", place::end, "image/png"},
+    {".svg", place::end, "image/svg+xml"},
+    {".ico", place::end, "image/x-icon"},
+};
+
+bool applies(const content_type_row& row, std::string_view name) {
+    switch (row.where) {
+    case place::from_first_dot: return name.substr(lib_first_pos_in(name, ".")) == row.extension;
+    case place::anywhere: return str_contains(name, row.extension);
+    case place::end: return name.ends_with(row.extension);
+    }
+    return false;
+}
+
+bool inside(std::span<const uint8_t> map, int n) {
+    return n >= 0 && static_cast<size_t>(n / 8) < map.size();
+}
+
+int64_t byte_unit(std::string_view text) {
+    const auto holds = [&](std::string_view letters) { return text.find_first_of(letters) != text.npos; };
+    return holds("kK") ? 1 << 10 : holds("mM") ? 1 << 20 : holds("gG") ? 1 << 30 : 1;
+}
+
+std::span<const std::string> before_empty_entry(std::span<const std::string> list) {
+    return {list.begin(), std::ranges::find(list, "")};
+}
+
+}  // namespace
+
+int host_id() {
+    return own_host_id;
+}
+
+void set_host_id(int id) {
+    own_host_id = id;
+}
+
+const std::string& lib_host_name() {
+    return ini_get(setting::domain);
+}
+
+std::string lib_program_name() {
+    return kalto_program_name();
+}
+
+bool bmp_isset(std::span<const uint8_t> map, int n) {
+    return inside(map, n) && cflag_is_set(map[n / 8], n % 8);
+}
+
+void bmp_setval(std::span<uint8_t> map, int n, bool on) {
+    if (inside(map, n)) cflag_set_val(map[n / 8], n % 8, on);
+}
+
+void bmp_set(std::span<uint8_t> map, int n) {
+    bmp_setval(map, n, true);
+}
+
+void bmp_clear(std::span<uint8_t> map, int n) {
+    bmp_setval(map, n, false);
+}
+
+bool lib_int_in_list(int key, std::span<const int> list) {
+    return key != 0 && std::ranges::find(list, key) != list.end();
+}
+
+void lib_swap(int& a, int& b) {
+    std::swap(a, b);
+}
+
+std::string lib_ip(int socket) {
+    return socket == no_socket ? "badip" : tcp_remoteip(socket);
+}
+
+bool lib_ip_from_match(int socket, std::string_view patterns) {
+    return lib_ip_from_match2(socket, "", patterns);
+}
+
+bool lib_ip_from_match2(int socket, std::string_view exact, std::string_view patterns) {
+    if (socket == no_socket) return false;
+    const std::string address = tcp_remoteip(socket);
+    dmsg("connection from [%s]\n", address.c_str());
+    return address == exact || lib_match(patterns, address);
+}
+
+uint32_t lib_ip_to_int(std::string_view dotted) {
+    uint32_t address = 0;
+    while (const auto part = token_next(dotted, ".")) address = address * 256 + str_to_int(*part);
+    return address;
+}
+
+std::string lib_int_to_ip(uint32_t address) {
+    return str_format("%u.%u.%u.%u", address >> 24, address >> 16 & 255, address >> 8 & 255, address & 255);
+}
+
+const char* lib_content_type(std::string_view file_name) {
+    const std::string name = str_lower(file_name);
+    dmsg("lib_content_type(%s)\n", name.c_str());
+    const char* type = unknown_type;
+    for (const content_type_row& row : content_types)
+        if (applies(row, name)) type = row.type;
+    return type;
+}
+
+int lib_version_to_int(std::string_view text) {
+    const auto [major, rest, has_dot] = str_cut(text, '.');
+    if (rest.size() < 2 || !ascii_isdigit(rest[0]) || !ascii_isalpha(rest[1])) return -1;
+    const int64_t version = str_to_int(major) * int64_t{1000} + (rest[0] - '0') * 100 + ascii_lower(rest[1]) - 'a' + 1;
+    return std::in_range<int>(version) ? static_cast<int>(version) : -1;
+}
+
+std::string lib_int_to_version(int version) {
+    return lib_int_to_version2(version, true);
+}
+
+std::string lib_int_to_version2(int version, bool with_dot) {
+    const int letter = 'a' + std::clamp(version % 100, 1, 26) - 1;
+    return str_format("%d%s%d%c", version / 1000, with_dot ? "." : "", version % 1000 / 100, letter);
+}
+
+bool lib_is_number(std::string_view text) {
+    return !text.empty() && std::ranges::all_of(text, ascii_isdigit);
+}
+
+std::string lib_comma(int64_t number) {
+    std::string text = std::to_string(number);
+    const size_t first_digit = number < 0 ? 1 : 0;
+    for (size_t end = text.size(); end > first_digit + 3; end -= 3) text.insert(end - 3, ",");
+    return text;
+}
+
+std::string lib_bytes_string(int64_t size) {
+    if (size <= largest_shown_in_unit)
+        return lib_comma(size) + " " + (size == 1 ? lang_get("byte") : lang_get("bytes"));
+    if (size / 1024 <= largest_shown_in_unit) return lib_comma(size / 1024) + " " + lang_get("KB");
+    return lib_comma(size / 1024 / 1024) + " " + lang_get("MB");
+}
+
+int lib_bytes_parse(std::string_view text) {
+    return static_cast<int>(std::min<int64_t>(lib_bytes_parse64(text), INT32_MAX));
+}
+
+int64_t lib_bytes_parse64(std::string_view text) {
+    std::string digits(text);
+    std::erase_if(digits, [](char c) { return !ascii_isdigit(c); });
+    const int64_t count = str_to_int64(digits), unit = byte_unit(text);
+    return count > INT64_MAX / unit ? INT64_MAX : count * unit;
+}
+
+std::string lib_make_options_list(std::span<const std::string> list, int selected, bool comma, bool numbers) {
+    std::string options;
+    int position = 0;
+    for (const std::string& entry : before_empty_entry(list)) {
+        const std::string value = numbers ? std::to_string(position) : entry;
+        const std::string item = comma
+                                     ? (position > 0 ? "," : "") + entry
+                                     : str_format("<option %s value=\"%s\">%s</option>\n",
+                                                  position == selected ? "selected" : "", value.c_str(), entry.c_str());
+        if (options.size() + item.size() <= longest_options_list) options += item;
+        position++;
+    }
+    return options;
+}
+
+std::string lib_make_options_list2(std::span<const std::string> list, std::string_view value,
+                                   std::string_view fallback) {
+    list = before_empty_entry(list);
+    const auto last_position_of = [&](std::string_view wanted) {
+        return static_cast<int>(list.rend() - std::find(list.rbegin(), list.rend(), wanted)) - 1;
+    };
+    int selected = last_position_of(value);
+    if (selected < 0) selected = std::max(last_position_of(fallback), 0);
+    return lib_make_options_list(list, selected, false, false);
+}
+
+const char* lib_plural(int64_t count) {
+    return count == 1 ? "" : "s";
+}
+
+const char* lib_priority_name(int priority) {
+    return priority < 0 ? lang_get("Low") : priority > 0 ? lang_get("High") : lang_get("Normal");
+}
+
+std::string lib_remove_trailing_chars(std::string_view text, std::string_view characters) {
+    return std::string(str_trim_right(text, characters));
+}
+
+std::string lib_remove_trailing_spaces(std::string_view text) {
+    return lib_remove_trailing_chars(text, " \t");
+}
+
+bool lib_file_compare(const std::string& path_a, const std::string& path_b) {
+    mfile a = mem_fopen(path_a, "rb"), b = mem_fopen(path_b, "rb");
+    if (!a || !b) return false;
+    char block_a[16384], block_b[sizeof block_a];
+    for (;;) {
+        const std::string_view bytes_a(block_a, mem_fread(block_a, 1, sizeof block_a, a));
+        const std::string_view bytes_b(block_b, mem_fread(block_b, 1, sizeof block_b, b));
+        if (bytes_a != bytes_b) return false;
+        if (bytes_a.empty()) return mem_feof(a) && mem_feof(b);  // else a read has failed
+    }
+}
+
+int lib_unix_uid(const std::string& account) {
+    const passwd* entry = getpwnam(account.c_str());
+    return entry ? static_cast<int>(entry->pw_uid) : -1;
+}
+
+std::string lib_crypt(const std::string& key, const std::string& salt) {
+    const char* hash = crypt(key.c_str(), salt.c_str());
+    return hash && hash[0] != '*' ? hash : "";  // crypt tells of a failure by a text that begins with "*"
+}
+
+const char* mygetenv() {
+    emsg("mygetenv NOT IMPLEMENTED\n");
+    return "";
+}

@@ -1,0 +1,89 @@
+#include <algorithm>
+#include <array>
+
+#include "base/lib_text.h"
+#include "core/ini.h"
+#include "core/ini_rows.h"
+
+namespace {
+
+constexpr int first_setting = 3;
+
+constexpr auto rows_by_setting = [] {
+    std::array<const ini_row*, ini_last_setting + 1> rows = {};
+    for (const ini_row& row : ini_rows::all)
+        if (row.type != ini_type::heading) rows.at(static_cast<size_t>(row.index)) = &row;
+    return rows;
+}();
+
+constexpr bool every_number_has_one_row() {
+    std::array<int, ini_last_setting + 1> uses = {};
+    for (const ini_row& row : ini_rows::all) uses.at(static_cast<size_t>(row.index))++;
+    return std::all_of(uses.begin() + first_setting, uses.end(), [](int count) { return count == 1; });
+}
+
+static_assert(every_number_has_one_row(), "a number of base/setting.h has no row in core/ini_rows.h, or two");
+
+}  // namespace
+
+std::span<const ini_row> ini_table() {
+    return ini_rows::all;
+}
+
+const ini_row& ini_row_of(setting which) {
+    return *rows_by_setting[static_cast<size_t>(which)];
+}
+
+// Templates ask by name, several times for each page.
+const ini_row* ini_find(std::string_view name) {
+    static const auto rows_by_name = [] {
+        text_map_nocase<const ini_row*> rows;
+        for (const ini_row& row : ini_table())
+            if (row.type != ini_type::heading) rows.emplace(row.name, &row);
+        return rows;
+    }();
+    const auto found = rows_by_name.find(name);
+    return found == rows_by_name.end() ? nullptr : found->second;
+}
+
+const char* ini_type_name(ini_type type) {
+    switch (type) {
+    case ini_type::fixed_text:
+    case ini_type::text:
+    case ini_type::password: break;
+    case ini_type::boolean: return "Boolean";
+    case ini_type::bytes: return "Byte Count";
+    case ini_type::time: return "Time Interval";
+    case ini_type::integer: return "Integer";
+    case ini_type::heading: return "Separator";
+    case ini_type::repeatable: return "Multiple Values";
+    }
+    return "Text";
+}
+
+bool ini_is_time(setting which) {
+    return ini_row_of(which).type == ini_type::time;
+}
+
+const char* ini_get_default(setting which) {
+    return ini_row_of(which).default_value;
+}
+
+int ini_index_to_iname(int row) {
+    const ini_row& found = ini_table()[row];
+    return found.type == ini_type::heading ? -1 : static_cast<int>(found.index);
+}
+
+int ini_last_index() {
+    return static_cast<int>(ini_table().size()) - 1;
+}
+
+const char* ini_get_help_by_name(std::string_view name) {
+    const ini_row* row = ini_find(name);
+    return row ? row->help : "";
+}
+
+const char* ini_get_default_by_name(std::string_view name) {
+    const ini_row* row = ini_find(name);
+    return row ? row->default_value : "";
+}
