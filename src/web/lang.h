@@ -60,6 +60,7 @@ bool lang_set(std::string_view name);  // false, and language 0, when nothing ma
 void lang_set_default();
 void lang_revert();              // undoes the last of these three, one level only; a lang_scope nests
 void lang_set_english(bool on);  // while on, no phrase is translated (for clients too old to take translations)
+bool lang_is_english();
 
 // Makes a language current, with its first template set, until the object goes. Then the language and set from
 // before are back, whatever was selected in between.

@@ -51,7 +51,7 @@ std::string tpl_get(std::string_view name);
 // ---- Variables with other lives
 
 // From the request's fields "tpl_set_NAME". Anybody can send those, so a browser's pages get them HTML-encoded, they
-// hide no other variable, and names that begin with "u_" or "is_validated_message" are ignored.
+// hide no variable of the site or the handler, and names that begin with "u_" or "is_validated_message" are ignored.
 void tpl_set_input(std::string_view name, std::string_view value);
 void tpl_clear_input();
 

@@ -35,7 +35,7 @@ struct tpl_value {
 };
 tpl_value tpl_get2(const tpl_name& name, std::string& computed);
 
-bool tpl_name_is_fixed(const tpl_name& name);      // a setting or a definition that reads the same for every visitor
+bool tpl_name_is_fixed(const tpl_name& name);       // a setting or a definition that reads the same for every visitor
 bool tpl_setting_is_secret(std::string_view name);  // by the setting's own name, without "ini_"
 
 // ---- Steps (tpl_parse.cpp)

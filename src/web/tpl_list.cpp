@@ -108,10 +108,11 @@ bool is_pass(std::string_view name) {
     return secret_field_name(name);
 }
 
-std::string tpl_var_text(std::string_view name, std::string_view value) {
-    return std::string(name).append("=[").append(is_pass(name) ? "***" : value).append("]\n");
+std::string tpl_shown_value(std::string_view name, std::string_view value) {
+    return std::string(is_pass(name) ? "***" : value);
 }
 
 void tpl_list_vars_show(const tpl_list& list, const tpl_print_fn& print) {
-    for (const tpl_entry* entry : tpl_list_scan(list)) print(tpl_var_text(entry->name, entry->value));
+    for (const tpl_entry* entry : tpl_list_scan(list))
+        print(entry->name + "=[" + tpl_shown_value(entry->name, entry->value) + "]\n");
 }

@@ -44,5 +44,6 @@ std::vector<const tpl_entry*> tpl_list_scan(const tpl_list& list);
 // Whether a field or variable of this name holds a password, whose value no log and no listing may show.
 bool is_pass(std::string_view name);
 
-std::string tpl_var_text(std::string_view name, std::string_view value);   // "name=[value]\n"; a password as ***
-void tpl_list_vars_show(const tpl_list& list, const tpl_print_fn& print);  // that line for each entry, one call each
+std::string tpl_shown_value(std::string_view name, std::string_view value);  // the value, or for a password "***"
+void tpl_list_vars_show(const tpl_list& list,
+                        const tpl_print_fn& print);  // one call with "name=[value]\n" for each entry

@@ -109,8 +109,8 @@ public:
 
     void parse() {
         for (std::string_view rest = page_.text; !rest.empty();) {
-            const size_t end = std::min(rest.find('\n'), max_line_length - 1);
-            const std::string_view line = rest.substr(0, end + 1);
+            std::string_view line = rest.substr(0, max_line_length);
+            if (const size_t end = line.find('\n'); end != npos) line = line.substr(0, end + 1);
             parse_line(line_content(line));
             rest.remove_prefix(line.size());
             if (line.ends_with('\n')) line_++;
