@@ -1,0 +1,26 @@
+// cmd_manager.h: the manager commands, the server's maintenance operations. One table serves the page that lists
+// them, the web requests that run them and the direct commands of cmd_direct.h.
+#pragma once
+
+#include <span>
+#include <string_view>
+
+struct chan;
+
+enum class manager_cmd_type { action = 1, report = 2 };
+
+struct manager_cmd {
+    manager_cmd_type type;
+    const char* title;
+    const char* command;
+    // Works on the current request, which has no connection for a direct command. The caller has checked the right.
+    void (*handler)();
+    const char* help;
+};
+
+std::span<const manager_cmd> manager_cmds();
+
+// True when the request names one of them. It has run then, or been refused to someone who is no administrator.
+bool process_manager_commands(chan& c, std::string_view cmd);
+void config_cb_msg();   // a row callback: a row for each command, with type, cmd, name, help, param and param_name
+void cmd_print_cmds();  // the list for the console

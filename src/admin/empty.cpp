@@ -1,1 +1,0 @@
-// removed with the first real source of this folder

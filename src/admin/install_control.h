@@ -1,0 +1,19 @@
+// install_control.h: how a second parlevosvr, started with an option, controls the running one. It leaves a control
+// file (core/kalto.h), waits a bounded time until the server has taken it, and tells the outcome on the console.
+#pragma once
+
+#include <optional>
+#include <string>
+
+// The installation that the settings file in use names, else the working directory.
+std::optional<std::string> install_get_old_dest();
+
+bool install_tell_cmd(const std::string& command);  // true when the server took it, whatever it answered
+bool install_tell_reload(bool fast);
+bool install_die_kalto();  // has the watchdog crash a server that hangs
+
+// True when no server runs any more. An interactive stop asks every 16 seconds whether to wait on; the other gives
+// up after a minute.
+bool install_stop_kalto2(bool interactive);
+bool install_stop_kalto();
+bool install_restart_kalto();  // stops the server; true when the caller is to become the new one
