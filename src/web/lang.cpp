@@ -182,6 +182,10 @@ void lang_set_english(bool on) {
     is_set_english = on;
 }
 
+bool lang_is_english() {
+    return is_set_english;
+}
+
 lang_scope::lang_scope() : language_(current.language), tpl_set_(current.tpl_set) {}
 
 lang_scope::lang_scope(int language) : lang_scope() {
