@@ -105,7 +105,6 @@ void imsg_close();  // the next line reopens its file, for appending
 void gmsg_close(log_id log);
 const std::string& imsg_getfile();  // the info log's path
 const std::string& emsg_getfile();  // the error log's path
-const std::string& imsg_log_dir();  // <path>/log/, with the slash; empty before the settings are loaded
 // Saves the logs of a run that did not stop cleanly in log/<name>/. Call it before logging is enabled.
 void imsg_copy_logs(const std::string& name);
 

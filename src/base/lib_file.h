@@ -16,7 +16,9 @@ int64_t lib_ofile_size(const mfile& file);       // of a real file, without what
 bool lib_exists_old(const std::string& path);    // whether it can be opened for reading
 int64_t lib_file_size_old(const std::string& path);
 
-// The whole file; nothing when it cannot be read or is larger than 100 MB.
+constexpr size_t whole_file_max_bytes = 100 << 20;  // the most that is held in memory
+
+// The whole file; nothing when it cannot be read or is larger than that.
 std::optional<std::string> lib_file_read(const std::string& path);
 std::optional<std::string> lib_file_read2(const std::string& path, bool through_layer);  // false: the disk's only
 // Replaces the file on the disk; on failure the old one stays.

@@ -7,7 +7,6 @@
 #include <string_view>
 
 void lib_init();  // creates the data directory and work/
-void lib_free();  // at a clean stop
 
 std::string file_root(std::string_view name);    // <data>/name; "." stands for an empty `path`
 std::string file_work(std::string_view name);    // <data>/work/name

@@ -6,6 +6,7 @@
 #include <cstdarg>
 #include <cstdint>
 #include <cstdio>
+#include <memory>
 #include <optional>
 #include <source_location>
 #include <string>
@@ -17,24 +18,26 @@ struct mem_file;
 // Every function below takes one that is not open, and then does nothing.
 class mfile {
 public:
+    enum class closing { by_register, plainly, never };  // as the stream came: from my_fopen, from elsewhere, on loan
+
     mfile() = default;
-    explicit mfile(mem_file* cached) : cached_(cached) {}
-    explicit mfile(FILE* registered) : stream_(registered) {}  // takes over a stream of my_fopen
-    static mfile borrow(FILE* stream);                         // stdout or stderr: closing only flushes it
+    explicit mfile(std::shared_ptr<mem_file> cached) : cached_(std::move(cached)) {}
+    mfile(FILE* stream, closing how) : stream_(stream), closing_(how) {}
+    static mfile borrow(FILE* stream) { return {stream, closing::never}; }  // stdout or stderr: closing only flushes
     mfile(mfile&& other) noexcept;
     mfile& operator=(mfile&& other) noexcept;
     ~mfile();
 
     explicit operator bool() const { return stream_ || cached_; }
-    FILE* stream() const { return stream_; }      // of a real file, for fseek, fflush and fileno; else null
-    mem_file* cached() const { return cached_; }  // of a file in memory; else null
+    FILE* stream() const { return stream_; }            // of a real file, for fseek, fflush and fileno; else null
+    mem_file* cached() const { return cached_.get(); }  // of a file in memory; else null
 
 private:
     friend bool mem_fclose(mfile& file, std::source_location where);
 
     FILE* stream_ = nullptr;
-    mem_file* cached_ = nullptr;
-    bool borrowed_ = false;
+    closing closing_ = closing::never;
+    std::shared_ptr<mem_file> cached_;
 };
 
 // Modes are fopen's. A file in memory can be open only once at a time, is read from its start and written at its end.

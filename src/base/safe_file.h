@@ -1,6 +1,6 @@
 // safe_file.h: the ways to read and write stored data so that a full disk or a killed process loses nothing that was
-// there. Every failure is logged here, once, with the path; the caller only acts on the result. A file that is
-// missing when it is only to be read is no error: errno is ENOENT then. Only the disk is seen, never a file in
+// there. Every failure is logged here, once, with the path; the caller only acts on the result. A missing file
+// that is not to be created is no error: errno is ENOENT then. Only the disk is seen, never a file in
 // memory, and no directory is created. Other programs never inherit these files.
 #pragma once
 
@@ -15,6 +15,7 @@ enum class open_for {
     reading,
     updating,  // reading and writing a file that exists
     creating,  // the same, and an empty one is made when there is none
+    starting,  // a new, empty file; whatever had that name is removed first
 };
 
 // A file that is read and written at given offsets, without a buffer. Closed when the object goes.
@@ -34,8 +35,9 @@ public:
     // Exactly that many bytes. A file that ends before them fails too, without a line in the log.
     [[nodiscard]] bool read_at(int64_t offset, void* bytes, size_t count) const;
     std::optional<std::string> read_at(int64_t offset, size_t count) const;
-    // As many as the file has there. Neither allocates more than the file holds, so a stored length may be passed.
+    // As many as the file has there. A count far beyond its end costs nothing, so a stored length may be passed.
     std::optional<std::string> read_up_to(int64_t offset, size_t count = SIZE_MAX) const;
+    std::optional<size_t> read_some(int64_t offset, void* bytes, size_t count) const;  // the same; how many
 
     // When a write that makes the file longer fails, the file is cut back to the length it had.
     [[nodiscard]] bool write_at(int64_t offset, std::string_view bytes);
@@ -45,6 +47,8 @@ public:
     [[nodiscard]] bool close();
 
 private:
+    bool write_or_cut_back(int64_t offset, std::string_view bytes, int64_t old_size);
+
     std::string path_;
     int fd_ = -1;
 };

@@ -2,7 +2,9 @@
 // stands alone; a program that links a module which calls one of these supplies it.
 #pragma once
 
+#include <cstdint>
 #include <ctime>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -14,8 +16,15 @@ const std::string& ini_get(setting which);
 bool ini_def(setting which);
 bool ini_true(setting which);
 int ini_get_int(setting which);
+const std::string& ini_file();
+void ini_log_values(const std::function<void(const std::string& line)>& write);
+
+// Counters (core/vars.h)
+int32_t vars_last_uid();
+int32_t vars_last_gid();
 
 // The server (core/identity.h, core/tcplib.h)
+const std::string& kalto_path();
 std::string kalto_program_name();
 std::string tcp_remoteip(int fd);
 
@@ -32,3 +41,15 @@ const std::string& lang_month_name(int month);
 std::string lang_date_string(const tm& date, bool with_weekday);
 std::string lang_time_string(const tm& time);
 std::string lang_datetime_string(const tm& time, std::string_view zone);
+
+// A stop or a crash: what the report names, and the children that must not outlive us
+void main_setexit();
+std::string kalto_build_info();
+std::string kalto_support_email();
+time_t kalto_startup_time();
+void kalto_did_crash();
+void ex_kill_all();
+void fts_writer_kill();
+void fts_writer_kill_now();
+void robot_free();
+void gethostbyname_kill_process();

@@ -155,3 +155,11 @@ bool vars_load(bool quiet) {
 void vars_defaults() {
     vars = {};
 }
+
+int32_t vars_last_uid() {
+    return vars.last_uid;
+}
+
+int32_t vars_last_gid() {
+    return vars.last_gid;
+}
