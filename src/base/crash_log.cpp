@@ -147,8 +147,7 @@ void crash_log_generate() {
 
     lib_active_log(smsg2);
     recent_usage_log(crash_log, 15, 10, 60, 99999, true);
-    auto into_report = [](const char* line) { crash_log("%s", line); };
-    show_open_files_do(into_report, into_report, into_report);
+    show_open_files_do(crash_log, crash_log, crash_log);
     lib_memory_log(crash_log);
 }
 

@@ -8,6 +8,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/emsg.h"
+
 // As the platform's, results and errno included. Files are opened close-on-exec; my_fclose nulls the handle, and
 // returns 0 when it was null already.
 FILE* my_fopen(const std::string& name, const char* mode, std::source_location where = std::source_location::current());
@@ -23,8 +25,9 @@ int real_fclose(FILE* file);
 bool has_path(std::string_view name);  // begins with "." or "/" and holds a "/" or a backslash
 void dfile_allow_dot_dot(bool allow);  // without effect: whoever takes a name from outside checks it (outside.h)
 
-// The reports allocate nothing, so the crash handler may call them. Each line comes with its line end.
-using dfile_print_fn = void (*)(const char* line);
-void show_open_files_do(dfile_print_fn info, dfile_print_fn error, dfile_print_fn progress);
-void show_open_files_do_brief(dfile_print_fn print);  // only the number
-void show_open_files();                               // into the logs
+// The reports allocate nothing, so the crash handler may call them.
+void show_open_files_do(print_fn info, print_fn error, print_fn progress);
+void show_open_files_do_brief(print_fn print);  // only the number
+void show_open_files();                         // into the logs
+
+int lib_handle_count();  // how many more sockets this process can open, up to 1,000; also goes to the progress log

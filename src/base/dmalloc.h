@@ -4,19 +4,32 @@
 // indexer links it too. What standard containers hold does not pass through here.
 #pragma once
 
+#include <new>
 #include <source_location>
+#include <string_view>
+#include <type_traits>
 
-// Blocks are aligned to 8 bytes only. Null, with an error logged, for a negative size or one above 100 MB.
+constexpr long dmalloc_largest_size = 100 << 20;
+
+// Blocks are aligned to 8 bytes only. Null, with an error logged, for a negative size or one above the largest.
 // Out of memory, or over the cap, the program crashes on purpose so that a report is written.
 void* d_malloc(long size, bool zero = true, std::source_location where = std::source_location::current());
-// Null for null. Every empty text is one shared byte: it may be freed, but not written to or resized.
+// Null for null. Every empty text is one shared byte: it may be freed, but not written to.
 char* d_strdup(const char* text, std::source_location where = std::source_location::current());
+char* d_strdup(std::string_view text, std::source_location where = std::source_location::current());
 // Null when it fails; the old block is then still the caller's. A null block is fatal.
 void* d_realloc(void* block, long size, std::source_location where = std::source_location::current());
 // With the list on, a foreign, freed or overrun block aborts the program.
 void d_free(void* block, std::source_location where = std::source_location::current());
 
-// The same without guards, books or crashes: null when there is no memory.
+// A plain record in a block of its own, for d_free.
+template <typename Record>
+Record* d_new(const Record& value, std::source_location where = std::source_location::current()) {
+    static_assert(alignof(Record) <= 8 && std::is_trivially_destructible_v<Record>);
+    return new (d_malloc(sizeof value, false, where)) Record(value);
+}
+
+// Without guards, books or crashes: null when there is no memory.
 void* real_malloc(long size);  // zeroed
 char* real_strdup(const char* text);
 void real_free(void* block);

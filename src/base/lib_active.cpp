@@ -129,9 +129,7 @@ void lib_active_log(print_fn print) {
 
     lib_active_start();
     lib_memory_log(print);
-    static print_fn current_print;
-    current_print = print;
-    show_open_files_do_brief([](const char* line) { current_print("%s", line); });
+    show_open_files_do_brief(print);
 }
 
 void recent_usage_add(double active_percent, double cpu_percent, double seconds) {

@@ -13,6 +13,9 @@
 
 constexpr int text_buffer_size = 5000;  // the ordinary fixed text buffer, terminator included
 
+// The two arguments of a "%s:%d" that names a std::source_location.
+#define FILE_AND_LINE(where) (where).file_name(), int((where).line())
+
 // Any length; nothing is cut. An argument may point into `text`.
 [[gnu::format(printf, 1, 2)]] std::string str_format(const char* fmt, ...);
 [[gnu::format(printf, 1, 0)]] std::string str_vformat(const char* fmt, va_list args);
