@@ -2,6 +2,7 @@
 // Taking costs nothing however much stays behind, and an empty queue gives a large block back.
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <string_view>
 
@@ -19,16 +20,24 @@ public:
         bytes_.append(more);
     }
 
+    // The length of the text up to and including the first `end`; 0 while there is none. Asking again for the same
+    // end searches only what came since, so a peer that sends a byte at a time cannot make it slow.
+    size_t length_through(std::string_view end) {
+        size_t at = view().find(end, searched_ - std::min(searched_, end.size()));
+        if (at != std::string_view::npos) return at + end.size();
+        searched_ = size();
+        return 0;
+    }
+
     // Removes that many bytes from the front, or all there are.
     void drop(size_t count) {
-        if (count < size())
-            start_ += count;
-        else
-            clear();
+        if (count >= size()) return clear();
+        start_ += count;
+        searched_ = 0;
     }
 
     void clear() {
-        start_ = 0;
+        start_ = searched_ = 0;
         bytes_.clear();
         if (bytes_.capacity() > kept_bytes) bytes_.shrink_to_fit();
     }
@@ -38,4 +47,5 @@ private:
 
     std::string bytes_;
     size_t start_ = 0;
+    size_t searched_ = 0;
 };

@@ -85,7 +85,7 @@ struct changes_entry {
     int gid = 0;
 };
 
-void chan_write(chan& c);  // see below
+void chan_write(chan& c);  // the usual write callback, see below
 
 struct chan {
     chan() = default;
@@ -139,7 +139,6 @@ struct chan {
     std::optional<::head> head;
     std::string body;
     size_t body_at = 0;        // for chan_ingetc
-    size_t head_searched = 0;  // so much input is known to hold no end of a head
     bool framed = false;       // head and body are complete and handed over
     bool dispatching = false;  // its handler is running
     bool msie = false;
@@ -258,12 +257,14 @@ bool chan_close(chan& c, bool by_us);
 bool chan_close2(chan& c, chan_closing how);
 // Ends SSL and our direction of the socket; true when the peer had finished too and the socket is closed.
 bool chan_shutdown(chan& c);
-void chan_do_callbacks(chan& c);  // those of a close that had to wait
+void chan_shutdown_continue(chan& c);  // for the loop, when the socket is ready again
+void chan_do_callbacks(chan& c);       // those of a close that had to wait
 void chan_free_ssl(chan& c);
 void chan_connect_failed(chan& c);  // closes hard, sets connect_failed and runs the callbacks
 
 // The main loop's calls
 
+void chan_sweep();           // frees the closed channels that are marked free_when_closed
 bool chan_run(int wait_ms);  // one pass; true when a socket was ready
 void chan_idle();            // once a second: listeners, time-outs, deadlines, freeing
 

@@ -1,6 +1,7 @@
 // encrypt_lib.h: RSA keys, X.509 certificates and PKCS#7 texts, all as PEM, and a directory of certificates by name.
-// Nothing here logs or prompts: a failure is a false or empty result, and the reason stays in the SSL library's error
-// queue (tcp_ssl_log_errors2). An empty pass phrase is none. Files are replaced whole; key files have mode 0600.
+// Nothing here prompts, and only a failing disk is logged: a failure is a false or empty result, whose reason stays in
+// the SSL library's error queue (tcp_ssl_log_errors2). An empty pass phrase is none. Files are replaced whole; key
+// files have mode 0600.
 #pragma once
 
 #include <memory>

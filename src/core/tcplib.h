@@ -68,6 +68,8 @@ void tcp_setsndbf(int fd, int bytes);
 
 // Addresses
 
+constexpr const char* unknown_address = "unknown";
+
 bool isip(std::string_view text);  // four dotted numbers of any size, perhaps in square brackets
 std::string tcp_hostname();
 std::string tcp_my_ip();  // the setting bind_address, else this host's name looked up (blocking); "" when that fails

@@ -13,4 +13,6 @@
 #include "pending/users.h"
 #include "web/cmd.h"
 #include "web/lang.h"
+#include "web/reply.h"
+#include "web/request.h"
 #include "web/tpl.h"

@@ -1,5 +1,7 @@
 #include "pending/federation.h"
 
+void slave_read(chan&) {}
+void master_read(chan&) {}
 void slave_idle() {}
 void master_idle() {}
 void slave_recheck_ini_vals() {}

@@ -5,7 +5,11 @@
 #include <string>
 #include <string_view>
 
+struct chan;
+
 // Server links
+void slave_read(chan& c);   // a message from the master
+void master_read(chan& c);  // a message from a slave
 void slave_idle();
 void master_idle();
 void slave_recheck_ini_vals();

@@ -41,6 +41,7 @@ bool user_prefs_build_client_file() {
     return not_built("The preference table");
 }
 
+void user_clear_chan(chan&) {}
 void loggedin_expire() {}
 void loggedin_tell_ini_reloaded() {}
 void user_exit() {}

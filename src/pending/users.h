@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+struct chan;
+
 #include "base/emsg.h"
 
 struct Uinf {
@@ -46,6 +48,7 @@ void user_free_all();
 bool user_prefs_build_client_file();
 
 // Sessions, presence and rooms
+void user_clear_chan(chan& c);  // the channel has closed, or is being freed
 void loggedin_expire();
 void loggedin_tell_ini_reloaded();
 void user_exit();

@@ -1,0 +1,207 @@
+#include "core/chan_listen.h"
+
+#include <algorithm>
+
+#include "base/emsg.h"
+#include "base/lib_misc.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
+#include "base/safe.h"
+#include "base/safe_file.h"
+#include "core/chan_loop.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "core/kalto.h"
+#include "core/tcplib.h"
+#include "core/upcalls.h"
+#include "core/web.h"
+
+namespace {
+
+constexpr size_t most_ports = 100;
+constexpr int standard_port = 8132;
+constexpr int most_accepts_per_pass = 64;  // a flood must leave time for those who are connected
+
+struct port_list {
+    setting main_port, extra_ports;
+    bool ssl;
+    std::vector<int> listener_ids;
+
+    std::vector<int> wanted() const { return chan_parse_ports(ini_get_int(main_port), ini_get(extra_ports)); }
+
+    std::vector<chan*> listeners() const {
+        std::vector<chan*> found;
+        for (int id : listener_ids)
+            if (chan* listener = chan_find(id)) found.push_back(listener);
+        return found;
+    }
+};
+
+port_list port_lists[] = {
+    {setting::port, setting::extra_ports, false},
+    {setting::ssl_port, setting::extra_ssl_ports, true},
+};
+
+const char* port_word(const chan& listener) {
+    return listener.ssl_listener ? "SSL port" : "port";
+}
+
+void chan_create_main(port_list& list, int port) {
+    imsg("chan_create_main(%d,%d)\n", port, list.ssl);
+    chan& listener = *chan_new(chan_class::always);
+    listener.type = chan_type::listen;
+    listener.listen_port = port;
+    listener.ssl_listener = list.ssl;
+    listener.on_read = chan_listen_read;
+    listener.on_close = [](chan& broken) { broken.free_when_closed = false; };  // it stays, to listen again
+    chan_sethost(listener, -1);
+    chan_add(listener);
+    list.listener_ids.push_back(listener.id);
+    chan_try_listen2(listener, "");
+}
+
+void drop_unwanted_listeners(port_list& list) {
+    std::vector<int> wanted = list.wanted();
+    for (chan* listener : list.listeners()) {
+        if (std::ranges::count(wanted, listener->listen_port) > 0) {
+            imsg("Still ok listening on port %d\n", listener->listen_port);
+            continue;
+        }
+        imsg("Don't need to listen on port %d anymore\n", listener->listen_port);
+        std::erase(list.listener_ids, listener->id);
+        chan_free(*listener);
+    }
+}
+
+void add_missing_listeners(port_list& list) {
+    std::vector<chan*> kept = list.listeners();
+    for (int port : list.wanted()) {
+        if (std::ranges::count(kept, port, &chan::listen_port) > 0) {
+            imsg("Still have channel listening on port %d\n", port);
+            continue;
+        }
+        imsg("Need to create new channel for listening on port %d\n", port);
+        chan_create_main(list, port);
+    }
+}
+
+void refuse(int fd, const char* page) {
+    cmd_set_client_mode(false);
+    cmd_show_and_close(fd, page);
+}
+
+// False when there is no room for it.
+bool admit(const chan& listener, int fd) {
+    chan_inc_tot_accepted();
+    chan* c = chan_new(chan_class::accepted);
+    if (!c) {
+        imsg("Rejecting connection - too many existing connections\n");
+        refuse(fd, "toomany.htm");
+        return false;
+    }
+    c->type = chan_type::http;
+    c->on_read = web_read;
+    c->accepted = true;
+    c->local_port = listener.listen_port;
+    c->free_when_closed = true;
+    if (listener.ssl_listener) {
+        c->ssl_state = tcp_ssl_takeover(fd, true);
+        c->ssl = c->ssl_state != nullptr;
+        dmsg("takeover %s\n", c->ssl ? "ok" : "failed");
+    }
+    chan_set_socket(*c, fd);
+    chan_add(*c);
+    cmsg("New Connection [%d] to %s %d from [%s]\n", c->id, port_word(listener), listener.listen_port,
+         chan_remote_ip(*c).c_str());
+    // The request has usually arrived with the connection.
+    if (!c->ssl || c->ssl_state->established) chan_read_again(*c);
+    return true;
+}
+
+}  // namespace
+
+void chan_init() {
+    for (port_list& list : port_lists) {
+        list.listener_ids.clear();
+        for (int port : list.wanted()) chan_create_main(list, port);
+    }
+}
+
+void chan_recheck_ini_vals() {
+    // All dropping comes first, so that a port can move from one list to the other.
+    for (port_list& list : port_lists) drop_unwanted_listeners(list);
+    for (port_list& list : port_lists) add_missing_listeners(list);
+}
+
+void chan_main_check() {
+    for (const port_list& list : port_lists)
+        for (chan* listener : list.listeners()) chan_try_listen2(*listener, "");
+}
+
+std::vector<int> chan_parse_ports(int main_port, std::string_view extra_ports) {
+    std::vector<int> ports{main_port};
+    while (auto word = token_next(extra_ports, " \t\r")) {
+        int port = str_to_int(*word);
+        if (port <= 0 || std::ranges::count(ports, port) > 0) continue;
+        if (ports.size() == most_ports) {
+            wmsg("More than %d ports in one list: not listening on %d and those after it", int{most_ports}, port);
+            break;
+        }
+        ports.push_back(port);
+    }
+    return ports;
+}
+
+bool chan_try_listen2(chan& listener, const char* label) {
+    if (listener.fd >= 0 || listener.listen_port <= 0) return true;
+    imsg("chan_try_listen(%d)\n", listener.listen_port);
+    bool tried_before = listener.listen_tried;
+    listener.listen_tried = true;
+
+    int fd = tcp_listen(listener.listen_port, ini_get(setting::bind_address));
+    if (fd < 0) {
+        LOG_FROM_HERE((tried_before ? imsg2 : emsg2), "Can not listen on%s socket(%s %d) %s\n", label,
+                      port_word(listener), listener.listen_port, tcperror());
+        return false;
+    }
+    chan_set_socket(listener, fd);
+
+    std::string news =
+        str_format("We are now listening on%s %s %d\n", label, port_word(listener), listener.listen_port);
+    if (tried_before) emsg_log(news);
+    imsg("%s", news.c_str());
+    tmsg("%s", news.c_str());
+    if (listener.listen_port == standard_port) (void)file_replace(file_root("started.once"), "x\n");
+    return true;
+}
+
+void chan_listen_read(chan& listener) {
+    static long long total = 0;
+    dmsg("accept incoming connection\n");
+    kalto_set_cmd(str_format("Accept on %s %d", port_word(listener), listener.listen_port));
+
+    const std::string& allowed = ini_get(setting::connections_from);
+    int accepted = 0;
+    for (int fd; accepted < most_accepts_per_pass && (fd = tcp_accept(listener.fd)) >= 0; accepted++) {
+        if (!allowed.empty() && !lib_ip_from_match(fd, allowed))
+            chan_bad_ip_message_and_close(fd);
+        else if (!admit(listener, fd))
+            return;
+    }
+    total += accepted;
+    dmsg("Accepted %d connections (%lld total)\n", accepted, total);
+    if (accepted == 0) imsg("failed to accept incoming connection\n");
+}
+
+void chan_bad_ip_message_and_close(int fd) {
+    tpl_set("ip_from", tcp_remoteip(fd));
+    refuse(fd, "badip.htm");
+}
+
+std::string chan_server_certificate_name() {
+    return file_root("certificate_" + kalto_domain() + ".pem");
+}
+
+std::string chan_server_private_key_name() {
+    return file_root("private_key_" + kalto_domain() + ".pem");
+}

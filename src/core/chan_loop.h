@@ -1,0 +1,15 @@
+// chan_loop.h: one pass over the channels: waits for their sockets and calls their callbacks.
+//
+// A pass looks only at channels that are ready or due. A channel is due when it has work that needs no waiting: fresh
+// output, which the socket nearly always takes, or input that select cannot see. So a request is accepted, read,
+// answered and shut down in one pass.
+#pragma once
+
+#include "core/chan.h"
+
+bool tcp_waitchans(int wait_ms);  // true when a socket was ready
+
+// For the rest of the channel layer, which says here when a channel's needs have changed.
+void chan_watch(const chan& c);  // its socket, or whether it waits for room to write
+void chan_make_due(chan& c);     // it has fresh output
+void chan_read_again(chan& c);   // its read callback is to run without waiting for the socket

@@ -1,0 +1,112 @@
+// Parsing a request head.
+#include "core/head.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/lib_text.h"
+
+namespace {
+
+constexpr size_t longest_line = 4999;
+constexpr size_t longest_path = 199;
+constexpr size_t longest_content_type = 199;
+constexpr size_t longest_host_name = 99;
+
+void set_length(head& h, std::string_view value) {
+    h.content_length = std::max(str_to_int(value), 0);
+}
+
+// The desktop client's short form of "Content-Length" and "Connection: keep-alive" together.
+void set_compact_length(head& h, std::string_view value) {
+    if (h.header_count != 1) return;
+    set_length(h, value);
+    h.keep_alive = true;
+}
+
+void set_connection(head& h, std::string_view value) {
+    if (strstri(value, "keep-alive")) h.keep_alive = true;
+}
+
+void set_host(head& h, std::string_view value) {
+    text_halves host = str_cut(value, ':');
+    h.host_name = host.before.substr(0, longest_host_name);
+    h.host_port = str_to_int(host.after);
+}
+
+void set_post(head& h, std::string_view target) {
+    h.post = true;
+    ref_set(h, target);
+}
+
+struct head_field {
+    std::string_view name;
+    void (*set)(head&, std::string_view value);
+};
+
+constexpr head_field head_fields[] = {
+    {"get", ref_set},
+    {"post", set_post},
+    {"authorization:", [](head& h, std::string_view value) { h.authorization = value; }},
+    {"cl:", set_compact_length},
+    {"connection:", set_connection},
+    {"content-length:", set_length},
+    {"content-type:", [](head& h, std::string_view value) { h.content_type = value.substr(0, longest_content_type); }},
+    {"cookie:", [](head& h, std::string_view value) { h.cookie = value; }},
+    {"host:", set_host},
+    {"pragma:", [](head& h, std::string_view value) { h.no_cache |= equal_nocase(value, "no-cache"); }},
+    {"proxy-connection:", set_connection},
+    {"user-agent:", head_user_agent},
+};
+
+// Unlike in a form, "+" is itself; so is a "%" without two hexadecimal digits.
+std::string percent_decoded(std::string_view text) {
+    std::string decoded;
+    for (size_t i = 0; i < text.size(); i++) {
+        const char* digits = text.data() + i + 1;
+        unsigned char byte = 0;
+        bool escaped =
+            text[i] == '%' && i + 2 < text.size() && std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2;
+        decoded += escaped ? static_cast<char>(byte) : text[i];
+        if (escaped) i += 2;
+    }
+    return decoded;
+}
+
+}  // namespace
+
+head head_parse(std::string_view text) {
+    head h;
+    std::string field;  // a header may go on in lines that begin with white space
+    for (text_piece line; (line = get_line(text)) && !line->empty();) {
+        if (line->front() != ' ' && line->front() != '\t') {
+            head_line(h, field);
+            field.clear();
+        }
+        field += line->substr(0, std::min(line->find('\0'), longest_line - field.size()));
+    }
+    head_line(h, field);
+    return h;
+}
+
+void head_line(head& h, std::string_view line) {
+    size_t end = line.find_first_of(" :");
+    if (end == line.npos) return;
+    std::string_view name = line.substr(0, line[end] == ':' ? end + 1 : end);
+    std::string_view value = str_trim_left(line.substr(end + 1), " \t");
+    for (const head_field& field : head_fields)
+        if (equal_nocase(name, field.name)) field.set(h, value);
+    h.header_count++;
+}
+
+void ref_set(head& h, std::string_view target) {
+    text_halves halves = str_cut(str_until(target, " "), '?');
+    h.query = halves.after;
+
+    // Every test is made on the decoded text, which is the one that names a file.
+    std::string path = percent_decoded(halves.before);
+    if (size_t program = path.find(".exe/"); program != path.npos) path.resize(program + 4);
+    bool has_control = std::ranges::any_of(path, [](unsigned char byte) { return byte < ' '; });
+    if (has_control || str_contains(path, "..")) path.clear();
+    h.path = std::string_view(path).substr(path.starts_with('/') ? 1 : 0, longest_path);
+}
