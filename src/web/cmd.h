@@ -9,6 +9,7 @@
 #include <string_view>
 
 struct chan;
+struct wait_answer;
 
 // ---- The road
 
@@ -17,6 +18,7 @@ void cmd_clear_and_decode(chan& c);  // an empty reply, the request's fields, it
 // Ends a request that did not come through cmd_web: cmd_request_reset, and then the answers that were held back.
 void cmd_request_done();
 
+// A route only writes its answer or sends a file; cmd_web sends what is left to send, and ends the request.
 void cmd_web_cgi(chan& c);  // the route of commands and pages
 void cmd_web_tpl(chan& c);  // the route of static files and downloads
 void cmd_web_pages(chan& c, std::string_view name);
@@ -36,12 +38,11 @@ int cmd_client_version_required();  // the oldest desktop client that a local us
 // is decoded again, its user is current again, and the waiting handler runs. It may park the request once more.
 // An answer that comes at once (no such server, no link) finds the request still running: only its reply is cleared.
 
-// ok: a real answer came, else `answer` says what failed. final: the parking handler has long returned.
-// True when it has written the request's reply.
-using wait_handler_fn = bool (*)(bool ok, int argument, bool final, const std::string& request,
-                                 const std::string& answer);
+// Writes the request's reply, or parks it again.
+using wait_handler_fn = std::function<void(const wait_answer& answer)>;
 
-// Only parks; the caller asks for the answer himself and has it passed to wait_command_results.
+// Only parks; the caller asks for the answer himself and has it passed to wait_command_results. One who sets
+// c.wait_raw_handler afterwards gets the bare connection: nothing is decoded for him, and nothing sent.
 void wait_park(chan& c, int timeout_s, int argument, std::string_view request, wait_handler_fn handler,
                bool always_final = false);
 

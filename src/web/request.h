@@ -50,6 +50,7 @@ struct request_state {
     bool is_admin_cmd = false;      // the console or the command file: all rights, and answers in one line
     bool is_zelvik_client = false;  // the desktop client
     int zelvik_client_version = 0;
+    int bad_hid = 0, bad_uid = 0;  // whom the token names, as the session check notes it
     request_user user;
     reply_head reply;
 };
