@@ -162,7 +162,7 @@ struct chan {
     bool waiting = false;
     time_t wait_deadline = 0;  // 0: none
     std::string wait_request;
-    std::function<bool(const wait_answer&)> wait_handler;  // true when it has made the reply
+    std::function<void(const wait_answer&)> wait_handler;  // writes the reply, or parks again
     std::function<void(chan&, bool ok, std::string_view text)> wait_raw_handler;
     int wait_value = 0;
     int wait_arg = 0;

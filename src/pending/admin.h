@@ -4,6 +4,8 @@
 
 #include <string>
 
+struct chan;
+
 // Console, help and adverts
 bool cmd_admin_save_password(const std::string& password);
 void cmd_web_admin_free();
@@ -25,3 +27,12 @@ bool install_startup_remove();
 bool check_dir_changes(const std::string& old_dir, const std::string& new_dir, const std::string& changes_file,
                        int match_lines, int look_ahead, bool from_command_line);
 void install_log_complete_setup_msg();
+
+// Routes. They only write: cmd_web sends the reply and ends the request.
+void cmd_web_admin(chan& c);
+void cmd_ad_file(chan& c);
+void cmd_help(chan& c);
+void cmd_help_free();
+// Whether the request carries the console's password. Every request to the console is checked without `show` when it
+// is decoded, so only a check with `show` answers, and only that one may count a failure.
+bool cmd_web_admin_check(chan& c, bool show);

@@ -1,5 +1,8 @@
 #include "pending/discussions.h"
 
+#include "pending/web.h"
+#include "web/chains.h"
+
 void group_init() {}
 int group_num_local_groups(bool, bool) {
     return 0;
@@ -56,3 +59,21 @@ void member_remove_begin() {}
 bool member_remove_continue() {
     return false;
 }
+
+std::optional<ifile_rec> ifile_get(int, int) {
+    return std::nullopt;
+}
+
+namespace {
+
+const command_table commands{
+    {chain::any_user, 16, "ft_search", match::either, cmd_not_built},
+};
+
+const host_command_table host_commands{
+    {"remote_subscribe", host_cmd_not_built},       {"remote_subscribe2", host_cmd_not_built},
+    {"remote_subscribe_ok", host_cmd_not_built},    {"remote_member_default", host_cmd_not_built},
+    {"remote_member_default2", host_cmd_not_built}, {"remote_member_default_ok", host_cmd_not_built},
+};
+
+}  // namespace

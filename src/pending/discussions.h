@@ -2,6 +2,9 @@
 // Until they are built, there are no groups.
 #pragma once
 
+#include <optional>
+#include <string>
+
 #include "base/emsg.h"
 
 // Groups and their data
@@ -55,3 +58,9 @@ void robot_free();
 bool item_fts_all_continue();
 void member_remove_begin();
 bool member_remove_continue();
+
+// Attached files
+struct ifile_rec {
+    std::string content_type;
+};
+std::optional<ifile_rec> ifile_get(int gid, int fid);

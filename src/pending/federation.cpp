@@ -1,5 +1,11 @@
 #include "pending/federation.h"
 
+#include "base/lib_misc.h"
+#include "base/safe.h"
+#include "core/identity.h"
+#include "pending/web.h"
+#include "web/reply.h"
+
 void slave_read(chan&) {}
 void master_read(chan&) {}
 void slave_idle() {}
@@ -36,3 +42,38 @@ void icqm_ini_loaded() {}
 void icqm_every_second() {}
 void icqm_lookup_cache_clear() {}
 void icqm_free_all() {}
+
+std::string hosts_get_local() {
+    return kalto_iprogram();
+}
+std::string hosts_get(int hid) {
+    return hid == host_id() ? hosts_get_local() : "";
+}
+bool host_from_ip_ok(int hid, int socket, std::string& reason) {
+    const std::string address = lib_ip(socket);
+    if (address == "127.0.0.1") return true;
+    reason =
+        str_format("Invalid originating ip address %s for host %d (expected %s)", address.c_str(), hid, "127.0.0.1");
+    return false;
+}
+void hosts_request(int request_id, int arg, int hid, std::string_view, std::string_view,
+                   const web_result_callback& on_result) {
+    on_result({.request_id = request_id, .arg = arg, .text = str_format("No such host %d", hid)});
+}
+void hosts_mime_request(int request_id, int arg, int hid, std::string_view command, std::string_view,
+                        std::string_view data, const web_result_callback& on_result) {
+    hosts_request(request_id, arg, hid, command, data, on_result);
+}
+chan* get_master_chan() {
+    return nullptr;
+}
+bool slave_send_dataid(chan&, std::string_view, int, std::string_view) {
+    return false;
+}
+void tomaster_login_request(chan& c) {
+    cmd_not_built(c);
+    hsend(c);
+}
+void tomaster_login_now(chan& c) {
+    tomaster_login_request(c);
+}

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-struct chan;
+#include "core/chan.h"
 
 // Server links
 void slave_read(chan& c);   // a message from the master
@@ -44,3 +44,16 @@ void icqm_ini_loaded();
 void icqm_every_second();
 void icqm_lookup_cache_clear();
 void icqm_free_all();
+
+// Asking other servers, and being asked
+std::string hosts_get_local();   // our program's path
+std::string hosts_get(int hid);  // what links to that server begin with; "" when it is unknown
+bool host_from_ip_ok(int hid, int socket, std::string& reason);
+void hosts_request(int request_id, int arg, int hid, std::string_view command, std::string_view request,
+                   const web_result_callback& on_result);
+void hosts_mime_request(int request_id, int arg, int hid, std::string_view command, std::string_view boundary,
+                        std::string_view data, const web_result_callback& on_result);
+chan* get_master_chan();
+bool slave_send_dataid(chan& link, std::string_view message, int request_id, std::string_view data);
+void tomaster_login_request(chan& c);  // these two answer on the connection themselves
+void tomaster_login_now(chan& c);

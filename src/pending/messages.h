@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+struct Uinf;
+
 struct umessage_attachment {
     std::string name, content_type, data;
 };
@@ -34,3 +36,6 @@ void cmd_msg_recent_free_check();
 void cmd_msg_recent_free_all();
 void user_loggedin_del_old_messages_begin();
 bool user_loggedin_del_old_messages_continue();
+
+std::string cmd_full_username(int hid, int uid);
+std::string cmd_full_username2(const Uinf& user);

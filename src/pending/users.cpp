@@ -2,6 +2,9 @@
 
 #include "core/ini.h"
 #include "pending/not_built.h"
+#include "pending/web.h"
+#include "web/chains.h"
+#include "web/lang.h"
 
 Uinf* uinfo_find(int, int, bool) {
     return nullptr;
@@ -130,3 +133,32 @@ void user_for_each_pref(const std::function<void(std::string_view, std::string_v
 loggedin_entry* loggedin_user_find(int, int) {
     return nullptr;
 }
+
+bool uinfo_isroot(const Uinf&) {
+    return false;
+}
+const std::string& uinfo_language(const Uinf&) {
+    return lang_name(0);
+}
+int uinfo_template_set(const Uinf&) {
+    return 0;
+}
+int uinfo_time_diff(const Uinf&) {
+    return 0;
+}
+
+namespace {
+
+const command_table commands{
+    {chain::local_user, 6, "reload_prefs", match::either, cmd_not_built},
+    {chain::local_user, 38, "restore_default_prefs", match::exact, cmd_not_built},
+    {chain::local_user, 39, "cmd_set_prefs", match::either, cmd_not_built},
+    {chain::local_user, 95, "cmd_save_prefs", match::either, cmd_not_built},
+    {chain::local_user, 96, "cmd_prefs", match::either, cmd_not_built},
+    {chain::local_user, 97, "cmd_default_prefs", match::either, cmd_not_built},
+    {chain::local_user, 98, "cmd_default_prefs_new", match::either, cmd_not_built},
+    {chain::local_user, 99, "cmd_save_default_prefs", match::either, cmd_not_built},
+    {chain::local_user, 150, "cmd_save_friend_prefs", match::either, cmd_not_built},
+};
+
+}  // namespace

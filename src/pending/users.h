@@ -107,3 +107,9 @@ struct loggedin_entry {
     std::string override_dot_top, override_main_name, override_check_main_window;
 };
 loggedin_entry* loggedin_user_find(int hid, int uid);
+
+// What a request takes from its user's record
+bool uinfo_isroot(const Uinf& user);
+const std::string& uinfo_language(const Uinf& user);
+int uinfo_template_set(const Uinf& user);
+int uinfo_time_diff(const Uinf& user);  // seconds

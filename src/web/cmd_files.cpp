@@ -56,7 +56,8 @@ void serve_group_file(chan& c, std::string_view path) {
     const std::optional<ifile_rec> file = ifile_get(gid, fid);
     if (!file)
         return answer_plain(str_format(
-            "%s\n", lang_get("That attachment is has been deleted - either intentionally, or because it was too old.")));
+            "%s\n",
+            lang_get("That attachment is has been deleted - either intentionally, or because it was too old.")));
     if (!user_can_read_ifile(gid, *file, -1, -1))
         return answer_plain(lang_get("That attachment is not available to unauthenticated users\n"));
     dmsg("Found files entry %d %d\n", gid, fid);

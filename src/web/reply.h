@@ -86,7 +86,7 @@ std::string cmd_url_decrypt_password(std::string_view key, std::string_view scra
 void cmd_web_file(chan& c, const std::string& path, std::string_view content_type);
 void cmd_web_file2(chan& c, const std::string& path, std::string_view content_type, bool strip_signature);
 void cmd_show_file(const std::string& path);  // writes a text file, under a heading, as a plain-text reply
-bool cmd_do_send();  // the reply's text goes into work/parlevo.reply
+bool cmd_do_send();                           // the reply's text goes into work/parlevo.reply
 
 // ---- Messages pushed to a listening desktop client: built and sent within one call, apart from any request
 
@@ -96,7 +96,7 @@ bool uprintf_send(chan& c);  // false when the connection has no room; the text 
 // ---- Refusals, written past the queue before the connection is closed
 
 std::string cmd_html_response(std::string_view body, std::string_view content_type);  // head and body
-void cmd_show_and_close(int socket, const std::string& page);  // not for an SSL port
+void cmd_show_and_close(int socket, const std::string& page);                         // not for an SSL port
 void cmd_show_and_socket_shutdown(chan& c, const std::string& page);
 
 void cmd_full_free();  // at shutdown

@@ -21,10 +21,10 @@
 #include "web/upcalls.h"
 
 // Declares `text` as the variable arguments after `last`, formatted; va_start works only in the function itself.
-#define FORMAT_ARGUMENTS(text, format, last)                 \
-    va_list arguments;                                       \
-    va_start(arguments, last);                               \
-    const std::string text = format_cut(format, arguments);  \
+#define FORMAT_ARGUMENTS(text, format, last)                                                                           \
+    va_list arguments;                                                                                                 \
+    va_start(arguments, last);                                                                                         \
+    const std::string text = format_cut(format, arguments);                                                            \
     va_end(arguments)
 
 namespace {

@@ -38,6 +38,12 @@ const std::string* tpl_list_get_hnum(const tpl_list& list, std::string_view name
 
 size_t tpl_list_length(const tpl_list& list);  // with hidden entries
 
+// Calls visit(entry) for all entries, oldest first: cheaper than a scan where the order does not matter.
+template <typename Visit>
+void tpl_list_each(const tpl_list& list, Visit visit) {
+    for (uint32_t i = 0; i < list.count; i++) visit(list.entries[i]);
+}
+
 // All entries in the order of every listing: by str_hash(name, 200), the newer first. Valid until the list is cleared.
 std::vector<const tpl_entry*> tpl_list_scan(const tpl_list& list);
 
