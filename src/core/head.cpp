@@ -104,7 +104,8 @@ void ref_set(head& h, std::string_view target) {
     h.query = halves.after;
 
     // Every test is made on the decoded text, which is the one that names a file.
-    std::string path = percent_decoded(halves.before);
+    const bool has_password = halves.before.starts_with("/files/u_");
+    std::string path = has_password ? std::string(halves.before) : percent_decoded(halves.before);
     if (size_t program = path.find(".exe/"); program != path.npos) path.resize(program + 4);
     bool has_control = std::ranges::any_of(path, [](unsigned char byte) { return byte < ' '; });
     if (has_control || str_contains(path, "..")) path.clear();

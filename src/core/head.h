@@ -24,7 +24,8 @@ enum class client_platform {
 struct head {
     bool post = false;
     // Without the leading "/" and the query, %XX decoded (never decode it again), at most 199 characters.
-    // Empty when it held ".." or a control character.
+    // Empty when it held ".." or a control character. Only files/u_... stays encoded: it names no file, and the
+    // scrambled password in it may hold "/", "+" and "..".
     std::string path;
     std::string query;  // as sent
 
