@@ -1,6 +1,7 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
 
+#include "admin/unpile.h"
 #include "pending/account.h"
 #include "pending/admin.h"
 #include "pending/client.h"
