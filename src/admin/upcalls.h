@@ -1,2 +1,7 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
+
+#include "pending/admin.h"
+#include "pending/federation.h"
+#include "pending/messages.h"
+#include "pending/users.h"

@@ -44,6 +44,7 @@ constexpr int ini_max_multi_values = 100;
 std::span<const ini_row> ini_table();
 const ini_row& ini_row_of(setting which);
 const ini_row* ini_find(std::string_view name);  // in any case; null when no setting has that name
+bool ini_is_secret(std::string_view name);       // a password setting, or what looks like a mistyped one
 const char* ini_type_name(ini_type type);        // for the documentation
 
 // Reading. Before the first load and after ini_free every value is empty.

@@ -2,6 +2,7 @@
 #include <array>
 
 #include "base/lib_text.h"
+#include "base/outside.h"
 #include "core/ini.h"
 #include "core/ini_rows.h"
 
@@ -44,6 +45,11 @@ const ini_row* ini_find(std::string_view name) {
     }();
     const auto found = rows_by_name.find(name);
     return found == rows_by_name.end() ? nullptr : found->second;
+}
+
+bool ini_is_secret(std::string_view name) {
+    const ini_row* row = ini_find(name);
+    return row ? row->type == ini_type::password : secret_field_name(name);
 }
 
 const char* ini_type_name(ini_type type) {

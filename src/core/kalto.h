@@ -50,6 +50,7 @@ constexpr const char* reply = "work/parlevo.reply";
 constexpr const char* service = "work/parlevo.svc";
 constexpr const char* exit = "parlevo.exit";
 constexpr const char* die = "parlevo.die";
+constexpr size_t max_command = 4999;  // characters in the one line of the command file
 }  // namespace control_file
 
 // ---- Start-up and shutdown ----
@@ -58,6 +59,8 @@ constexpr const char* die = "parlevo.die";
 // With detach, the calling process ends with status 0 and its child returns.
 [[nodiscard]] bool kalto_init(bool detach);
 time_t kalto_startup_time();
+// The setting "priority" is for platforms with priority classes; here that is left to nice and renice.
+constexpr void kalto_check_priority(std::string_view /*priority*/) {}
 
 void kalto_run();   // the main loop; returns after the clean shutdown
 void kalto_free();  // the clean shutdown
@@ -102,6 +105,7 @@ bool kalto_receive_cmd();  // runs the command file, if there is one, and remove
 // Reads the settings again and has every module follow them. A fast reload leaves the client downloads alone.
 void kalto_ini_reload_do(bool fast);
 void kalto_ini_reload();
+void kalto_log_settings();   // all values into the info log, unknown names into the error log
 void kalto_ini_load_done();  // the hooks that follow every load, the first one too
 
 // ---- Role among several servers ----

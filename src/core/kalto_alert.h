@@ -22,7 +22,14 @@ bool kalto_disk_space_ok_to_add(int64_t bytes);  // more than 10,000 bytes must 
 // Measures the disk and alerts the manager. Unless forced, only when somebody has asked since the last time.
 void kalto_check_disk_space(bool forced);
 
-// ---- Markers in the work directory that tell the next run how this one ended ----
+// ---- Markers that tell the next run how this one ended ----
+
+namespace end_marker {
+constexpr const char* crash = "work/did.crash";
+constexpr const char* malloc_fail = "work/did.mallocfail";
+constexpr const char* hang = "work/did.hang";  // the watchdog creates it
+constexpr const char* terminate = "work/did.terminate";
+}  // namespace end_marker
 
 void kalto_did_crash();
 void kalto_did_malloc_fail();

@@ -1,6 +1,9 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
 
+#include "admin/cmd_direct.h"
+#include "admin/cmd_manager.h"
+#include "admin/install_control.h"
 #include "admin/unpile.h"
 #include "pending/account.h"
 #include "pending/admin.h"
@@ -12,8 +15,12 @@
 #include "pending/mail_news.h"
 #include "pending/messages.h"
 #include "pending/users.h"
+#include "pending/web.h"
 #include "web/cmd.h"
+#include "web/form.h"
 #include "web/lang.h"
+#include "web/lang_tools.h"
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/tpl_docs.h"

@@ -9,7 +9,7 @@
 void invite_code_free_old(bool) {}
 void cmd_del_old_auto_logins() {}
 bool auto_login_test(const std::string&, const std::string&) {
-    return not_built("Automatic login");
+    tool_not_built("automatic login");
 }
 
 session_check cmd_isloggedin(chan&) {

@@ -7,7 +7,7 @@
 #include "web/request.h"
 
 bool cmd_admin_save_password(const std::string&) {
-    return not_built("The administrator's console");
+    tool_not_built("the administrator's console");
 }
 void cmd_web_admin_free() {}
 void cmd_generate_help_files() {}
@@ -17,27 +17,26 @@ void ad_init() {}
 void ad_reload() {}
 void ad_free() {}
 
-install_result install_do() {
-    not_built("The installer");
-    return install_result::failed;
+bool install_do() {
+    tool_not_built("the installer");
 }
 bool install_do_fast(const std::string&, const std::string&, const std::string&) {
-    return not_built("The installer");
+    tool_not_built("the installer");
 }
 bool install_uninstall(bool, const std::string&) {
-    return not_built("The installer");
+    tool_not_built("the installer");
 }
 bool install_test() {
-    return not_built("The installer");
+    tool_not_built("the installer");
 }
 bool install_startup_add() {
-    return not_built("The installer");
+    tool_not_built("the installer");
 }
 bool install_startup_remove() {
-    return not_built("The installer");
+    tool_not_built("the installer");
 }
 bool check_dir_changes(const std::string&, const std::string&, const std::string&, int, int, bool) {
-    return not_built("The listing of template changes");
+    tool_not_built("the listing of template changes");
 }
 void install_log_complete_setup_msg() {}
 
@@ -128,3 +127,47 @@ const command_table commands{
 };
 
 }  // namespace
+
+std::optional<std::string> cmd_ini_save(bool) {
+    return not_built("the settings writer");
+}
+
+void cmd_status() {
+    command_not_built("the status reports");
+}
+void cmd_user_status() {
+    command_not_built("the status reports");
+}
+void cmd_group_status() {
+    command_not_built("the status reports");
+}
+void cmd_connection_status() {
+    command_not_built("the status reports");
+}
+void cmd_performance() {
+    command_not_built("the status reports");
+}
+void cmd_im_stats() {
+    command_not_built("the status reports");
+}
+void cmd_list_users() {
+    command_not_built("users");
+}
+void cmd_default_permissions() {
+    command_not_built("users");
+}
+void cmd_apply_all_friends() {
+    command_not_built("users");
+}
+void cmd_clean_users() {
+    command_not_built("users");
+}
+void cmd_default_word_replacements() {
+    command_not_built("the settings writer");
+}
+void cmd_fts_index_all() {
+    command_not_built("full-text search");
+}
+void cmd_pull_renumber() {
+    command_not_built("the news pull");
+}

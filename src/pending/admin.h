@@ -2,6 +2,7 @@
 // Until they are built, nothing can be installed.
 #pragma once
 
+#include <optional>
 #include <string>
 
 struct chan;
@@ -17,8 +18,7 @@ void ad_reload();
 void ad_free();
 
 // Installer
-enum class install_result { failed, finished, start_server };
-install_result install_do();
+bool install_do();  // true when this process is to go on and become the server
 bool install_do_fast(const std::string& a, const std::string& b, const std::string& c);
 bool install_uninstall(bool unasked, const std::string& expected_path);
 bool install_test();
@@ -36,3 +36,21 @@ void cmd_help_free();
 // Whether the request carries the console's password. Every request to the console is checked without `show` when it
 // is decoded, so only a check with `show` answers, and only that one may count a failure.
 bool cmd_web_admin_check(chan& c, bool show);
+
+// Saves the settings of the form, or else those in memory, and reloads them. Gives the reason when it fails.
+std::optional<std::string> cmd_ini_save(bool from_form);
+
+// Rows of the manager commands (admin/cmd_manager.h)
+void cmd_status();
+void cmd_user_status();
+void cmd_group_status();
+void cmd_connection_status();
+void cmd_performance();
+void cmd_im_stats();
+void cmd_list_users();
+void cmd_default_permissions();
+void cmd_apply_all_friends();
+void cmd_clean_users();
+void cmd_default_word_replacements();
+void cmd_fts_index_all();
+void cmd_pull_renumber();

@@ -16,8 +16,8 @@ void group_remote_clear_up_to_date() {}
 void group_change_hid(int, int) {}
 void group_categories_read() {}
 void group_categories_free() {}
-void group_trim_empty() {}
-void group_deleted_remove() {}
+void group_trim_empty(print_fn) {}
+void group_deleted_remove(print_fn) {}
 void autosub_load() {}
 void autosub_free() {}
 void item_ini_loaded() {}
@@ -32,7 +32,7 @@ void expire_flush_bytes() {}
 void expire_ini_reloaded() {}
 void expire_check() {}
 void expire_daily() {}
-void expire_showuse() {}
+void expire_showuse(print_fn) {}
 void expire_log_check() {}
 bool item_expire_testing() {
     return false;

@@ -17,11 +17,20 @@ bool slaves_exist() {
     return false;
 }
 void slaves_check_max_groups() {}
+bool slaves_resend_all() {
+    return false;
+}
 
 void hosts_load() {}
 void hosts_free() {}
 void hosts_reload_from_slaves() {}
 void hosts_check_reload() {}
+std::string hosts_get_local_full_append(std::string_view suffix) {
+    return kalto_ref().append(suffix);
+}
+bool hosts_must_tell(int, std::string_view, std::string_view) {
+    return false;
+}
 void hosts_must_tell_init() {}
 void hosts_must_tell_retry() {}
 void hosts_must_tell_free() {}

@@ -17,12 +17,15 @@ void slaves_load();
 void slaves_free();
 bool slaves_exist();
 void slaves_check_max_groups();
+bool slaves_resend_all();
 
 // Hosts and their queues
 void hosts_load();
 void hosts_free();
 void hosts_reload_from_slaves();
 void hosts_check_reload();
+std::string hosts_get_local_full_append(std::string_view suffix);
+bool hosts_must_tell(int hid, std::string_view command, std::string_view data);
 void hosts_must_tell_init();
 void hosts_must_tell_retry();
 void hosts_must_tell_free();

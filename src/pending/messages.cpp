@@ -17,6 +17,9 @@ bool umsg_testing() {
 bool cmd_recent_message_testing() {
     return false;
 }
+bool umsg_repair(Uinf&) {
+    return false;
+}
 void reminder_init() {}
 void reminder_process() {}
 void reminder_exit() {}

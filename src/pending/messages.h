@@ -8,6 +8,8 @@
 
 struct Uinf;
 
+struct Uinf;
+
 struct umessage_attachment {
     std::string name, content_type, data;
 };
@@ -27,6 +29,7 @@ bool umessage_addf5(const umessage_parameters& message);
 bool user_auto_del_testing();  // switches for tests, off in a release
 bool umsg_testing();
 bool cmd_recent_message_testing();
+bool umsg_repair(Uinf& user);
 void reminder_init();
 void reminder_process();
 void reminder_exit();

@@ -1,9 +1,8 @@
-// not_built.h: how a stand-in behind a command-line option says no.
+// not_built.h: how a stand-in says no to an option of the command line, or to a command.
 #pragma once
 
-#include <cstdio>
+#include <string>
 
-inline bool not_built(const char* what) {
-    printf("ERROR: %s is not part of this build\n", what);
-    return false;
-}
+std::string not_built(const char* what);             // the sentence
+[[noreturn]] void tool_not_built(const char* what);  // prints it and ends the process with status 1
+void command_not_built(const char* what);            // makes it the current request's failure

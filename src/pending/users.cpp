@@ -41,7 +41,7 @@ void user_pref_cache_clear() {}
 void user_ini_loaded() {}
 void user_free_all() {}
 bool user_prefs_build_client_file() {
-    return not_built("The preference table");
+    tool_not_built("the preference table");
 }
 
 void user_clear_chan(chan&) {}
@@ -162,3 +162,20 @@ const command_table commands{
 };
 
 }  // namespace
+
+user_result user_add_one_do(const std::string&, const std::string&) {
+    return {false, not_built("users")};
+}
+user_import user_add_do(const std::string&, bool) {
+    return {.reason = not_built("users")};
+}
+bool uinfo_add_bulk(const std::string&, int, int, bool) {
+    return false;
+}
+bool user_make_admin(const std::string&) {
+    return false;
+}
+bool users_register() {
+    return false;
+}
+void user_state_set(int, int, int) {}

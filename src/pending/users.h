@@ -113,3 +113,20 @@ bool uinfo_isroot(const Uinf& user);
 const std::string& uinfo_language(const Uinf& user);
 int uinfo_template_set(const Uinf& user);
 int uinfo_time_diff(const Uinf& user);  // seconds
+
+// What the administrator's commands ask for
+struct user_result {
+    bool ok = false;
+    std::string text;
+};
+struct user_import {
+    bool ok = false;
+    int added = 0, modified = 0;
+    std::string reason;  // of a failure
+};
+user_result user_add_one_do(const std::string& name, const std::string& password);  // creates him, or sets his password
+user_import user_add_do(const std::string& file, bool update);                      // "" is add_users.txt
+bool uinfo_add_bulk(const std::string& base_name, int count, int cycle_size, bool create_dirs);
+bool user_make_admin(const std::string& name);
+bool users_register();
+void user_state_set(int hid, int uid, int state);

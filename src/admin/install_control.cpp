@@ -1,0 +1,195 @@
+#include "admin/install_control.h"
+
+#include <unistd.h>
+
+#include <cstdio>
+#include <filesystem>
+
+#include "admin/cmd_direct.h"
+#include "admin/install_prompt.h"
+#include "base/emsg.h"
+#include "base/lib_file.h"
+#include "base/lib_lines.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "base/safe.h"
+#include "base/safe_file.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "core/kalto.h"
+
+namespace {
+
+constexpr int command_wait_s = 15;
+constexpr int reload_wait_s = 10;
+constexpr int stop_wait_interactive_s = 16;
+constexpr int stop_wait_s = 61;
+constexpr int looks_per_second = 20;
+
+std::string in(const std::string& dest, const char* file) {
+    return dest + "/" + file;
+}
+
+// False when the file is still there after a second.
+bool vanishes_within_a_second(const std::string& path) {
+    for (int look = 0; look < looks_per_second && lib_exists(path); look++) lib_msleep(1000 / looks_per_second);
+    return !lib_exists(path);
+}
+
+// Waits for the server to remove the file, with a dot on the console for each second.
+bool wait_until_taken(const std::string& path, int limit_s) {
+    for (int waited_s = 0;; waited_s++) {
+        printf(".");
+        fflush(stdout);
+        if (waited_s == limit_s) return false;
+        if (vanishes_within_a_second(path)) return true;
+    }
+}
+
+bool give_up() {
+    printf("giving up\n%s not responding\n", kalto_program_name().c_str());
+    return false;
+}
+
+// The server must never see half a command, and no other account a password in it.
+bool write_command_file(const std::string& path, const std::string& command) {
+    if (command.size() > control_file::max_command || command.find_first_of("\r\n") != command.npos) {
+        printf("Failed - A command is one line of at most %d characters\n", int(control_file::max_command));
+        return false;
+    }
+    if (file_replace(path, command + "\n", {.mode = 0600, .temp_path = str_format("%s.%d", path.c_str(), getpid())}))
+        return true;
+    printf("Failed - Cannot create command file\n");
+    return false;
+}
+
+void print_reply(const std::string& path) {
+    line_reader lines(path);
+    if (!lines.is_open()) return;
+    printf("------------------\nReceived Response:\n\n");
+    while (const auto line = lines.next()) puts(std::string(lib_chop_eol(*line)).c_str());
+    printf("------------------\n");
+}
+
+bool server_runs(const std::string& dest) {
+    const std::string lock = in(dest, control_file::lock);
+    if (!lib_exists(lock)) return false;
+    if (!lib_get_process_lock(lock)) return true;
+    lib_free_process_lock();
+    return false;
+}
+
+// Only the free lock proves the end: a server that was still starting removes the marker and runs on.
+bool wait_for_stop(const std::string& dest, int limit_s) {
+    const std::string marker = in(dest, control_file::exit);
+    pmsg("Waiting for %s to stop...\n", kalto_program_name().c_str());
+    for (int look = 0; look < limit_s * looks_per_second; look++) {
+        const bool marker_is_there = lib_exists(marker);
+        if (!server_runs(dest)) {
+            if (mem_remove(marker)) imsg("It must have stopped while we were creating the stop file\n");
+            return true;
+        }
+        if (!marker_is_there) file_create(marker);
+        lib_msleep(1000 / looks_per_second);
+    }
+    pmsg("Failed to stop %s\n", kalto_program_name().c_str());
+    return false;
+}
+
+}  // namespace
+
+std::optional<std::string> install_get_old_dest() {
+    std::string dest = lib_remove_trailing_spaces(lib_value_find(ini_file(), "path"));
+    std::error_code unreadable;
+    if (dest.empty()) dest = std::filesystem::current_path(unreadable);
+    if (!dest.empty()) return dest;
+    pmsg("Error - can't find [path] in [%s]\n", ini_file().c_str());
+    return {};
+}
+
+bool install_tell_cmd(const std::string& command) {
+    const auto dest = install_get_old_dest();
+    if (!dest) return false;
+    const std::string command_file = in(*dest, control_file::command), reply_file = in(*dest, control_file::reply);
+    const std::string shown = cmd_masked(command), name = kalto_program_name();
+    const bool imports_users = str_contains(command, "_users_txt") || str_contains(command, "_users_file");
+    const char* import_advice = "Check log/users.log to confirm all users were added/modified successfully";
+
+    printf("Sending command [%s] to %s.", shown.c_str(), name.c_str());
+    mem_remove(reply_file);
+    if (!write_command_file(command_file, command)) return false;
+    if (!wait_until_taken(command_file, command_wait_s)) {
+        if (!imports_users) return give_up();
+        printf("Command has not yet completed. %s\n", import_advice);
+        return true;
+    }
+    printf("\nSuccessfully sent command [%s] to %s\n", shown.c_str(), name.c_str());
+    print_reply(reply_file);
+    if (imports_users) puts(import_advice);
+    return true;
+}
+
+bool install_tell_reload(bool fast) {
+    const auto dest = install_get_old_dest();
+    if (!dest) return false;
+    const std::string marker = in(*dest, fast ? control_file::fast_reload : control_file::reload);
+    const std::string name = kalto_program_name();
+    if (!file_create(marker)) {
+        emsg("Failed to reload %s - Can't create %s\n", name.c_str(), marker.c_str());
+        return false;
+    }
+    printf("Telling %s to reload config files.", name.c_str());
+    if (!wait_until_taken(marker, reload_wait_s)) return give_up();
+    printf("done\n%s is reloading config files now\n", name.c_str());
+    return true;
+}
+
+bool install_die_kalto() {
+    const auto dest = install_get_old_dest();
+    if (!dest) return false;
+    const std::string marker = in(*dest, control_file::die), name = kalto_program_name();
+    if (!file_create(marker)) {
+        emsg("Failed to make %s die - Can't create %s\n", name.c_str(), marker.c_str());
+        return false;
+    }
+    pmsg("This function should only be used if %s has stopped responding\n", name.c_str());
+    pmsg("Created %s so that %s will die\n", marker.c_str(), name.c_str());
+    return true;
+}
+
+bool install_stop_kalto2(bool interactive) {
+    const auto dest = install_get_old_dest();
+    if (!dest) return false;
+    const std::string marker = in(*dest, control_file::exit), name = kalto_program_name();
+    if (!server_runs(*dest)) {
+        emsg("Can't stop %s - it is not running with path %s\n", name.c_str(), dest->c_str());
+        return true;
+    }
+    if (!file_create(marker)) {
+        emsg("Failed to stop %s - Can't create %s\n", name.c_str(), marker.c_str());
+        return false;
+    }
+    while (!wait_for_stop(*dest, interactive ? stop_wait_interactive_s : stop_wait_s))
+        if (!interactive || !prompt_yes_no("\nDo you want to continue waiting for it to stop", true, "")) return false;
+    sleep(1);  // it frees the lock just before its end
+    pmsg("%s has stopped\n", name.c_str());
+    return true;
+}
+
+bool install_stop_kalto() {
+    return install_stop_kalto2(true);
+}
+
+bool install_restart_kalto() {
+    const auto dest = install_get_old_dest();
+    if (!dest) return false;
+    if (lib_exists(in(*dest, control_file::service))) {
+        pmsg("Restarting Service...\n");
+        svc_stop();
+        svc_start();
+        return false;
+    }
+    pmsg("Restarting Program...\n");
+    install_stop_kalto();  // if it still runs, the start-up finds the lock taken and says so
+    return true;
+}

@@ -1,0 +1,135 @@
+// kalto_free.cpp: the clean shutdown. A module goes only after those that may still call it.
+#include <cstdlib>
+
+#include "base/dfile.h"
+#include "base/dmalloc.h"
+#include "base/emsg.h"
+#include "base/lib_active.h"
+#include "base/lib_encode.h"
+#include "base/lib_file.h"
+#include "base/lib_path.h"
+#include "core/chan.h"
+#include "core/changes.h"
+#include "core/dns2.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "core/kalto.h"
+#include "core/sounds.h"
+#include "core/tollmere.h"
+#include "core/upcalls.h"
+
+namespace {
+
+bool is_freeing = false;
+
+// What may still send on a channel, or owns one.
+void free_before_channels() {
+    reminder_exit();
+    gethostbyname_free();
+    gethostbyname_cache_free_all();
+    changes_free();
+    icqm_free_all();
+    fts_writer_stop();
+    fts_add_queue_do(true);
+
+    user_del_list_free();
+    user_post_list_free();
+    expire_log_check();
+    robot_free();
+    fts_main_free();
+    user_pgroups_free();
+    user_free_all();
+    talk_free_all();
+    cmd_web_admin_free();
+    expire_flush_bytes();
+    cmd_full_free();
+    form_free();
+    ad_free();
+    query_free();
+    online_leaveall();
+    pass_fail_free();
+    user_free_option_values();
+    tpl_exit();
+    autosub_free();
+    check_email_free_all();
+}
+
+// What the freeing of a channel may still look at.
+void free_after_channels() {
+    user_exit();
+    winclient_free();
+    remote_user_free();
+    gindex_free_all();
+    ugroup_free();
+    nntp_free();
+    uinfo_clear();
+    hosts_must_tell_free();
+    hosts_free();
+    slaves_free();
+    local_online_free();
+    online_free_all();
+    item_close();
+    idx_close();
+    users_file_close();
+    uinfo_hash_free();
+    pull_free();
+    auth_free();
+    user_pref_cache_clear();
+    user_prefs_free_full();
+    member_cache_free();
+    dns_free();
+    user_fields_free();
+    group_categories_free();
+    idx_cache_free_all();
+    lang_free();
+    tpl_cache_clear();
+    cmd_daily_rate_rec_free();
+    umsg_broadcast_free();
+    jabber_free_all();
+    cmd_msg_recent_free_all();
+    smtp_free_all();
+    lib_smiley_free();
+    invite_code_free_old(true);
+    sounds_free();
+    user_state_free();
+    uinfo_ext_auth_fields_free();
+    user_auth_translate_free();
+    tollmere_free();
+}
+
+}  // namespace
+
+void kalto_free() {
+    is_freeing = true;
+    jabber_delayed_message_free_all_and_deliver_now();
+    mem_remove(file_root(control_file::pid));
+    lib_crash_on_hang_enabled(0);
+
+    free_before_channels();
+    chan_exit();
+    free_after_channels();
+
+    pmsg("Exiting now...\n");
+    const std::string name = kalto_program_name();
+    cmsg("%s SERVER SHUTDOWN\n", name.c_str());
+    cdmsg("%s SERVER SHUTDOWN\n", name.c_str());
+
+    // Either tells "parlevosvr -stop" that all data is on the disk and the ports are free.
+    lib_free_process_lock();
+    mem_remove(file_root(control_file::exit));
+
+    ini_free();
+    show_open_files();
+    mfile_show();
+    d_check();
+    imsg_flush();
+}
+
+bool kalto_is_freeing() {
+    return is_freeing;
+}
+
+void kalto_exit() {
+    imsg("kalto_exit called\n");
+    std::abort();
+}

@@ -1,0 +1,239 @@
+// kalto_init.cpp: start-up. The order of the calls is the order in which the modules depend on each other.
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+
+#include "base/dmalloc.h"
+#include "base/emsg.h"
+#include "base/lib_active.h"
+#include "base/lib_crash.h"
+#include "base/lib_date.h"
+#include "base/lib_file.h"
+#include "base/lib_misc.h"
+#include "base/lib_path.h"
+#include "base/lib_time.h"
+#include "base/safe.h"
+#include "base/safe_file.h"
+#include "base/zmalloc.h"
+#include "core/chan_listen.h"
+#include "core/dns2.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "core/kalto.h"
+#include "core/kalto_alert.h"
+#include "core/kalto_watch.h"
+#include "core/tcp_ssl.h"
+#include "core/upcalls.h"
+#include "core/vars.h"
+
+namespace {
+
+constexpr int daily_rating_slots = 1000;
+
+time_t startup_time = 0;
+
+bool installation_is_usable() {
+    const std::string user_fields = file_root("user_fields.dat");
+    if (!ini_def(setting::path))
+        emsg("Cannot continue as path not defined in %s\n", ini_file().c_str());
+    else if (!ini_def(setting::domain))
+        emsg("Cannot continue as domain not defined in %s\n", ini_file().c_str());
+    else if (!lib_exists(user_fields))
+        emsg("Cannot continue as %s does not exist\n", user_fields.c_str());
+    else
+        return true;
+    return false;
+}
+
+bool take_installation() {
+    const std::string lock = file_root(control_file::lock);
+    lib_mkdir(lock);
+    if (lib_get_process_lock(lock)) return true;
+    printf("FATAL ERROR: It seems there is another instance of %s running with path=[%s]\n",
+           kalto_program_name().c_str(), kalto_path().c_str());
+    printf("Use \"parlevosvr -stop\" to stop it\n");
+    return false;
+}
+
+void log_banner() {
+    gmsg_log_all("**********************************************\n");
+    gmsg_log_all(kalto_build_info() + " Starting\n");
+    imsg("Encryption Using: %s\n", kalto_ssl_version());
+    kalto_log_settings();
+}
+
+void warn_of_unwise_settings() {
+    if (ini_true(setting::testing)) wmsg("testing is true - this should never be enabled on real servers\n");
+    if (ini_true(setting::debug)) {
+        wmsg("Debugging is ON. Performance will be SERIOUSLY IMPAIRED!!!\n");
+    } else {
+        if (log_info_flush()) wmsg("Info Log Flushing is true - performance will be impaired\n");
+        if (log_debug_flush()) wmsg("Debug Log Flushing is true - performance will be greatly impaired\n");
+    }
+    const std::string& allowed = ini_get(setting::win_version_required);
+    const char* needed = kalto_win_program_version_required_local();
+    if (!allowed.empty() && lib_version_to_int(allowed) < lib_version_to_int(needed))
+        wmsg(
+            "Config File specifies need at least windows client version %s, but this server version requires at least %s\n",
+            allowed.c_str(), needed);
+    kalto_check_testing();
+    if (ini_true(setting::malloc_logging)) wmsg("malloc_logging is true - performance will be impaired\n");
+    if (d_malloc_list_using()) wmsg("dmalloc listing enabled - performace will be SERIOUSLY IMPAIRED\n");
+}
+
+void follow_version_change() {
+    if (vars.version == kalto_program_version()) return;
+    if (!vars.version.empty()) {
+        wmsg("Server Version has changed since last run\n");
+        wmsg("Was version %s, but is now version %s\n", vars.version.c_str(), kalto_program_version());
+    }
+    vars.version = kalto_program_version();
+    vars_save();
+}
+
+// Before any module loads its files. The new id is stored last, so that an interrupted change is made again.
+void follow_host_id_change() {
+    const int old_hid = vars.local_hid, new_hid = host_id();
+    dmsg("vars.local_hid=%d host_id=%d\n", old_hid, new_hid);
+    if (old_hid == new_hid) return;
+    const bool first_start = old_hid == 0;
+    if (!first_start) {
+        wmsg("Host-id has changed since last run. Was %d, but is now %d\n", old_hid, new_hid);
+        pmsg("Changing of host-id in all data files beginning...\n");
+        user_prefs_init_defaults();
+        user_change_hid(old_hid, new_hid);
+        group_change_hid(old_hid, new_hid);
+        ugroups_change_hid(old_hid, new_hid);
+    }
+    vars.local_hid = new_hid;
+    vars_save();
+    if (!first_start) pmsg("All data files successfully updated to use new host-id %d\n", new_hid);
+}
+
+void start_modules(bool last_stop_was_clean) {
+    slaves_load();
+    kalto_reload();
+    kalto_ssl_init();
+    chan_init();
+    lang_init();
+
+    kalto_ini_load_done();
+    user_create_option_values();
+    lib_test();
+    zmalloc_test();
+    uinfo_hash_load();
+
+    dns_init();
+    gethostbyname_init();
+    user_add_to_all_friends_init();
+    group_init();
+    ugroup_init();
+    expire_read_bytes();
+    group_scandisk(last_stop_was_clean);
+    hosts_load();
+    hosts_must_tell_init();
+    autosub_load();
+    slaves_check_max_groups();
+
+    const bool new_client_package = winclient_newversion_check();
+    tpl_init();
+    kalto_build_files(new_client_package);
+
+    slave_recheck_ini_vals();
+    group_remote_clear_up_to_date();
+    ad_init();
+    user_init();
+    user_fields_read();
+    group_categories_read();
+    cmd_status_clear();
+    reminder_init();
+    user_add_to_all_friends_init();
+    cmd_daily_rate_rec_init(daily_rating_slots);
+    umsg_broadcast_init();
+
+    if (ini_true(setting::fts_enabled)) {
+        fts_main_init();
+        fts_writer_init();
+    }
+
+    for (const char* stale : {control_file::reload, control_file::fast_reload, control_file::command})
+        mem_remove(file_root(stale));
+    lib_crash_test();
+    icqm_init();
+    jabber_init();
+}
+
+// The lock does not pass to a child, so it is free for a moment.
+bool detach_from_console() {
+    if (users_num_total() == 0) install_log_complete_setup_msg();
+    printf("Detaching now... (see \"%s/log/error.log\" for any problems)\n", kalto_path().c_str());
+    printf("Use \"parlevosvr -stop\" to stop it\n");
+    lib_free_process_lock();
+    const bool detached = lib_detach();
+    if (!lib_get_process_lock(file_root(control_file::lock))) {
+        const std::string fatal =
+            str_format("FATAL ERROR: Another instance of %s grabbed the process lock while we were forking\n",
+                       kalto_program_name().c_str());
+        printf("%sUse \"parlevosvr -stop\" to stop the other process\n", fatal.c_str());
+        emsg_log(fatal);  // the console may be gone
+        return false;
+    }
+    if (detached) printf("Detached (shouldn't see this message)...\n");
+    return true;
+}
+
+void kalto_create_pid_file() {
+    const std::string path = file_root(control_file::pid);
+    // An old id that stayed would tell the watchdog that this server is dead.
+    if (!file_replace(path, str_format("%d\n", getpid()))) mem_remove(path);
+}
+
+}  // namespace
+
+bool kalto_init(bool detach) {
+    startup_time = time_now();
+    lib_active_start();
+    ini_load();
+    if (!installation_is_usable() || !take_installation()) return false;
+
+    // The logs of a run that died are saved before this run writes its first line.
+    const bool last_run_died = vars_load(true) && vars.is_running;
+    if (last_run_died) imsg_copy_logs("crash");
+    imsg_set_enabled(true);
+    if (host_id() < 1) {
+        emsg("Cannot continue as HID must be at least 1\n");
+        return false;
+    }
+    log_banner();
+
+    lib_init();
+    tpl_cache_init();
+    sig_init();
+    if (!detach) std::signal(SIGINT, sig_term);  // Ctrl-C
+
+    vars_load(false);  // this time the backup counts too
+    if (vars.is_running)
+        emsg("Server was not shutdown properly on last run, on %s\n", get_time(vars.last_time).c_str());
+    warn_of_unwise_settings();
+    mem_remove(file_root(control_file::service));
+    follow_version_change();
+    follow_host_id_change();
+
+    start_modules(!vars.is_running);
+    kalto_check_disk_space(true);
+    if (last_run_died) kalto_check_crash_message();
+    icqm_init_test();
+    hosts_reload_from_slaves();
+    pmsg("Initialisation Complete. Server running at %s\n", kalto_ref().c_str());
+
+    if (detach && !detach_from_console()) return false;
+    mem_remove(file_root(control_file::die));
+    kalto_create_pid_file();
+    kalto_watch_start();
+    return true;
+}
+
+time_t kalto_startup_time() {
+    return startup_time;
+}

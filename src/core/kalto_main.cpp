@@ -1,0 +1,258 @@
+// kalto_main.cpp: the entry of parlevosvr. It reads the options from left to right; a tool does its job and ends the
+// process, and when there were only switches the process becomes the server.
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <vector>
+
+#include "base/dfile.h"
+#include "base/emsg.h"
+#include "base/lib_crash.h"
+#include "base/lib_file.h"
+#include "base/lib_misc.h"
+#include "base/lib_spawn.h"
+#include "base/lib_text.h"
+#include "core/changes.h"
+#include "core/ini.h"
+#include "core/ini_docs.h"
+#include "core/kalto.h"
+#include "core/kalto_alert.h"
+#include "core/kalto_tools.h"
+#include "core/tcp_ssl.h"
+#include "core/upcalls.h"
+
+namespace {
+
+using args = option_arguments;
+
+constexpr int default_page_size = 10'000;
+
+std::vector<std::string> command_line;
+bool do_detach = true;
+
+int number_or(args a, size_t index, int fallback) {
+    return index < a.size() ? str_to_int(a[index]) : fallback;
+}
+
+[[noreturn]] void refuse_option(const std::string& name) {
+    printf("%s\nERROR: Unknown command line option [%s]\n", kalto_build_info().c_str(), name.c_str());
+    show_option_help();
+    exit(1);
+}
+
+// ---- Switches
+
+void detach_now(args) {
+    if (lib_detach()) do_detach = false;
+}
+
+void use_sample_settings_attached(args) {
+    ini_setini("sample.ini");
+    do_detach = false;
+}
+
+// After a tool that leaves it to this process to become the server, or not.
+void go_on_if(bool start_server) {
+    if (!start_server) exit(0);
+    imsg_setfile("");
+    imsg_set_install(false);
+}
+
+// ---- Tools
+
+void send_command_or_list(args a) {
+    if (a.empty())
+        cmd_print_cmds();
+    else
+        install_tell_cmd(a[0]);
+}
+
+void send_setting(args a) {
+    install_tell_cmd("cmd_set_ini_" + a[0] + "-" + a[1]);
+    if (a.size() > 2 && a[2] == "-reload") install_tell_reload(false);
+}
+
+void fast_install(args a) {
+    if (command_line[1] != "-fastinstall" || a.size() != 3) refuse_option("-fastinstall");
+    install_do_fast(a[0], a[1], a[2]);
+}
+
+void set_console_password(args a) {
+    puts(cmd_admin_save_password(a[0]) ? "Password successfully set" : "Failed to set password");
+}
+
+void list_template_changes(args a) {
+    imsg_set_install(true);
+    check_dir_changes(a[0], a[1], a[2], number_or(a, 3, 0), number_or(a, 4, 0), true);
+}
+
+void print_checksum(args a) {
+    const std::string& file = a.empty() ? command_line[0] : a[0];
+    printf("checksum for [%s]=%d\n", file.c_str(), lib_checksum(file));
+}
+
+void compare_files(args a) {
+    if (a.size() < 2) return;
+    printf("comparing %s and %s = %d\n", a[0].c_str(), a[1].c_str(), lib_file_compare(a[0], a[1]));
+    exit(0);
+}
+
+void make_template_docs(args a) {
+    tpl_make_docs(a.empty());
+    tpl_make_var_docs();
+}
+
+void upgrade_languages(const std::string& pattern, const std::string& source, bool replace) {
+    imsg_set_install(true);
+    printf("Upgrading languages file(s) \"%s\" using \"%s\"\n", pattern.c_str(), source.c_str());
+    if (replace) printf("Replacing untranslated phrases with new values from \"%s\"\n", source.c_str());
+    lang_upgrade(source, pattern, replace);
+}
+
+constexpr const char* changes_usage =
+    "changes usage:\n -changes orignal_dir new_dir changes_file [match_lines [look_ahead]]\n"
+    "Accepts 2 directories to compares, and creates a file with a list of changes.\n"
+    "match_lines is how many consecutive lines must be identical before the are considered unchanged (default 2)\n"
+    "look_ahead is how far ahead scanning is done to find matching lines. Should be larger than\n"
+    " the largest deleted or inserted changes, but large values slow it down (default 200)\n";
+constexpr const char* create_key_usage =
+    "Usage -create_key domain/email key_file_name certificate_file_name [bits [expire_days [email_address]]]\n";
+constexpr const char* testmem_usage =
+    "usage: parlevosvr -testmem MB-To-Test\n  e.g. parlevosvr -testmem 100\n\nwill allocate and test 100MB of memory.\n"
+    "Leave running for a few hours - it will print any faults found. Press ctrl-c to exit.\n";
+constexpr const char* lang_upgrade_usage =
+    "Usage: -lang_ugprade (destination_file) (source_file) (replace_untranslated_phrases)\n"
+    "Upgrades (destination_file) by appending any entries in (source_file) that it does not have yet\n"
+    "Default server upgrade does: -lang_upgrade lang/*.txt lang/original/English.txt 0\n";
+
+// ---- The table
+
+enum option_kind {
+    start_switch,  // takes its arguments, if it has any, and the reading goes on
+    tool,          // the process ends after it, with status 0 unless the tool ends it itself
+};
+
+struct option {
+    const char* name;
+    option_kind kind;
+    size_t needs;  // arguments; with fewer it prints its usage, or counts as unknown when it has none
+    void (*run)(args);
+    const char* usage = nullptr;
+    size_t may_take = 0;  // of a switch: further arguments, when they are there
+};
+
+// clang-format off
+constexpr option options[] = {
+    {"-ini",        start_switch, 0, [](args a) { ini_setini(a.empty() ? "" : a[0]); }, nullptr, 1},
+    {"-sini",       start_switch, 0, [](args) { ini_setini("sample.ini"); }},
+    {"-utest",      start_switch, 0, use_sample_settings_attached},
+    {"-nodetach",   start_switch, 0, [](args) { do_detach = false; }},
+    {"-quiet",      start_switch, 0, detach_now},
+    {"-start",      start_switch, 0, [](args) {}},
+    {"-test",       start_switch, 0, [](args) {}},
+    {"-autoini",    start_switch, 0, [](args) { ini_set_generate(true); }},
+    {"-debug",      start_switch, 0, [](args) { ini_set_debug(true); }},
+    {"-test_value", start_switch, 1, [](args a) { ini_set_test_value(str_to_int(a[0])); }},
+    {"-set",        start_switch, 2, [](args a) { ini_set_override(a[0], a[1]); }},
+    {"-install",    start_switch, 0, [](args) { go_on_if(install_do()); }},
+    {"-restart",    start_switch, 0, [](args) { go_on_if(install_restart_kalto()); }},
+    {"-fc",         start_switch, 0, compare_files, nullptr, 2},  // a tool that is ignored without its two files
+
+    // For a running server
+    {"-stop",        tool, 0, [](args) { install_stop_kalto(); }},
+    {"-die",         tool, 0, [](args) { install_die_kalto(); }},
+    {"-reload",      tool, 0, [](args) { install_tell_reload(false); }},
+    {"-fast_reload", tool, 0, [](args) { install_tell_reload(true); }},
+    {"-cmd",         tool, 0, send_command_or_list},
+    {"-set_ini",     tool, 2, send_setting},
+    {"-set_user",    tool, 2, [](args a) { install_tell_cmd("cmd_set_user_" + a[0] + "-" + a[1]); },
+                              "Usage:\nparlevosvr -set_user user_name password\n"},
+    {"-admin",       tool, 1, [](args a) { install_tell_cmd("cmd_admin_" + a[0]); }},
+    {"-uid",         tool, 1, [](args a) { install_tell_cmd("cmd_get_uid_" + a[0]); }},
+    {"-repair_msg",  tool, 1, [](args a) { install_tell_cmd("cmd_repair_msg_" + a[0]); }},
+    {"-addusers",    tool, 0, [](args a) { install_tell_cmd(a.empty() ? "cmd_add_users_txt" : "cmd_add_users_file_" + a[0]); }},
+    {"-setusers",    tool, 0, [](args a) { install_tell_cmd(a.empty() ? "cmd_set_users_txt" : "cmd_set_users_file_" + a[0]); }},
+    {"-hang",        tool, 0, [](args) { install_tell_cmd("hang"); }},
+    {"-crash",       tool, 0, [](args) { install_tell_cmd("crash"); }},
+    {"-crash2",      tool, 0, [](args) { install_tell_cmd("crash2"); }},
+
+    // Installation
+    {"-fastinstall",    tool, 3, fast_install},
+    {"-uninstall",      tool, 0, [](args) { install_uninstall(false, ""); }},
+    {"-uninstall_fast", tool, 1, [](args a) { install_uninstall(true, a[0]); }},
+    {"-install_test",   tool, 0, [](args) { install_test(); }},
+    {"-addstartup",     tool, 0, [](args) { install_startup_add(); }},
+    {"-delstartup",     tool, 0, [](args) { install_startup_remove(); }},
+    {"-set_admin",      tool, 1, set_console_password},
+    {"-unpile",         tool, 3, [](args a) { unpile3(a[0], a[1], true); }, "unpile Usage:\n -unpile fname dest binary\n"},
+    {"-changes",        tool, 3, list_template_changes, changes_usage},
+    {"-version",        tool, 0, [](args) { printf("%s\nEncryption using: %s\n", kalto_build_info().c_str(), kalto_ssl_version()); }},
+    {"-create_key",     tool, 3, [](args a) { exit(create_key_tool(a) ? 0 : 1); }, create_key_usage},
+    {"-encrypt",        tool, 2, [](args a) { encrypt_tool(a[0], a[1]); }, "Encrypt Usage:\n -encrypt username password\n"},
+
+    // Documentation and languages
+    {"-inidocs",          tool, 0, [](args) { ini_make_docs(); }},
+    {"-inichanges",       tool, 1, [](args a) { ini_make_changes(a[0]); }, "inichanges usage:\n -inichanges previous_version\n"},
+    {"-ver_changes",      tool, 0, [](args) { changes_do(); }},
+    {"-docs_create_misc", tool, 0, [](args) { docs_create_misc(); }},
+    {"-tpldocs",          tool, 0, make_template_docs},
+    {"-clientprefs",      tool, 0, [](args) { user_prefs_build_client_file(); }},
+    {"-langtest",         tool, 0, [](args a) { a.empty() ? lang_test_all() : lang_test_file(a[0]); }},
+    {"-lang_upgrade",     tool, 2, [](args a) { upgrade_languages(a[0], a[1], number_or(a, 2, 0)); }, lang_upgrade_usage},
+    {"-lang_upgrade2",    tool, 0, [](args) { upgrade_languages("lang/*.txt", "lang/original/English.txt", false); }},
+    {"-langbuild",        tool, 0, [](args a) { exit(lang_build(number_or(a, 0, default_page_size), true, 0)); }},
+    {"-langbuild_one",    tool, 0, [](args a) { exit(lang_build(number_or(a, 0, default_page_size), false, number_or(a, 1, 0))); }},
+    {"-langbuildall",     tool, 0, [](args a) { exit(lang_build(number_or(a, 0, default_page_size), false, 0)); }},
+    {"-langbuildtest",    tool, 0, [](args) { lang_build_test(); }},
+
+    // Trying a machine out
+    {"-checksum",      tool, 0, print_checksum},
+    {"-hcount",        tool, 0, [](args) { lib_handle_count(); }},
+    {"-testmem",       tool, 1, [](args a) { test_mem(str_to_int(a[0])); }, testmem_usage},
+    {"-usemem_test",   tool, 0, [](args a) { use_mem_test(number_or(a, 0, 1000)); }},
+    {"-autologintest", tool, 2, [](args a) { auto_login_test(a[0], a[1]); }},
+};
+// clang-format on
+
+// Returns only when the process is to become the server.
+void run_options(args rest) {
+    while (!rest.empty()) {
+        const std::string& name = rest.front();
+        rest = rest.subspan(1);
+        const option* found = std::ranges::find(options, name, &option::name);
+        if (found == std::end(options)) refuse_option(name);
+        if (rest.size() < found->needs) {
+            if (!found->usage) refuse_option(name);
+            fputs(found->usage, stdout);
+            exit(0);
+        }
+        found->run(rest);
+        if (found->kind == tool) exit(0);
+        rest = rest.subspan(std::min(rest.size(), found->needs + found->may_take));
+    }
+}
+
+void log_arguments() {
+    for (size_t i = 0; i < command_line.size(); i++) {
+        const bool secret = i >= 2 && command_line[i - 2] == "-set" && ini_is_secret(command_line[i - 1]);
+        imsg("arg %d=[%s]\n", int(i), secret ? "********" : command_line[i].c_str());
+    }
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    lib_open_standard_files();
+    if (argc < 1) return 1;
+    command_line.assign(argv, argv + argc);
+    set_arg0(command_line[0]);
+    lib_set_main_thread();
+    ini_set_ini_default("parlevosvr.ini");
+    run_options(args(command_line).subspan(1));
+
+    printf("Starting %s ...\n", kalto_build_info().c_str());
+    if (!kalto_init(do_detach)) return 1;
+    log_arguments();
+    kalto_run();
+    return 0;
+}

@@ -1,0 +1,306 @@
+// kalto_run.cpp: the main loop, with the timed hooks and the steps of the background jobs that run between requests.
+#include <algorithm>
+#include <csignal>
+#include <optional>
+#include <utility>
+
+#include "base/dmalloc.h"
+#include "base/emsg.h"
+#include "base/lib_active.h"
+#include "base/lib_crash.h"
+#include "base/lib_file.h"
+#include "base/lib_misc.h"
+#include "base/lib_path.h"
+#include "base/lib_spawn.h"
+#include "base/lib_time.h"
+#include "core/chan.h"
+#include "core/dns2.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "core/kalto.h"
+#include "core/kalto_alert.h"
+#include "core/kalto_watch.h"
+#include "core/tollmere.h"
+#include "core/upcalls.h"
+#include "core/vars.h"
+
+namespace {
+
+constexpr int idle_wait_ms = 1000;
+constexpr int authenticating_wait_ms = 100;  // the authentication programs are polled, not selected
+constexpr int passes_per_job_step = 3;
+constexpr int exit_marker_test_ms = 10;  // a busy loop makes hundreds of passes in that time
+constexpr int heartbeat_s = 5;
+constexpr int hour_s = 3600;
+constexpr int daily_min_distance_s = 12 * hour_s;
+constexpr int weekly_day = 3;  // Wednesday
+constexpr int noted_step_ms = 500;
+constexpr int slow_step_ms = 2000;
+
+volatile std::sig_atomic_t doexit = 0;
+bool kalto_continuing = false;  // a background run is in progress
+int64_t continue_start_ms = 0;
+
+// The hooks go by this clock, so that they keep running when the time of day is set back.
+int64_t steady_seconds() {
+    return lib_milli_time() / 1000;
+}
+
+void status_log_when_due() {
+    static std::optional<int64_t> last_s;
+    const int64_t now_s = steady_seconds();
+    if (last_s && now_s < *last_s + ini_get_time(setting::log_status_interval)) return;
+    kalto_status_log();
+    last_s = now_s;
+}
+
+void every_second() {
+    dmsg("EVERY1\n");
+    if (kalto_should_reload()) {
+        wmsg("Received reload command - reloading config files\n");
+        kalto_ini_reload_do(false);
+    }
+    if (kalto_should_fast_reload()) {
+        wmsg("Received fast reload command - reloading config files\n");
+        kalto_ini_reload_do(true);
+    }
+    kalto_receive_cmd();
+    gethostbyname_poll(true);
+    kalto_check_disk_space(false);
+    email_idle();
+    smtp_idle();
+    jabber_idle();
+    nntp_idle();
+    pull_idle();
+    pop_idle();
+    chan_idle();
+    robot_poll();
+    check_email_do();
+    icqm_every_second();
+    reminder_process();
+    if (kalto_isslave()) slave_idle();
+    if (kalto_ismaster()) master_idle();
+    status_log_when_due();
+    fts_add_queue_do(false);
+    dmsg("END EVERY1\n");
+}
+
+void every_10_seconds() {
+    imsg_flush();
+    dmsg("*** EVERY10 ***\n");
+    gethostbyname_cache_free_expired();
+    online_save_history_all_check();
+    kalto_every_10();
+    cmd_msg_recent_free_check();
+    fts_background();
+    online_trim();
+    pop_open();
+    lib_spawn_kill_zombies();
+    hosts_check_reload();
+    loggedin_expire();
+    talk_check_present();
+    dmsg("*** END EVERY10 ***\n");
+}
+
+void record_running(bool running) {
+    vars.is_running = running;
+    vars.last_time = time_now();
+    vars_save();
+}
+
+void every_minute() {
+    imsg("***** EVERY60 *****\n");
+    record_running(true);
+    cmd_tell_new_version_clear();
+    ugroup_remove_deleted();
+    expire_log_check();
+    expire_showuse(imsg2);
+    expire_check();
+    expire_showuse(imsg2);
+    chan_debug([](const std::string& line) { imsg("%s", line.c_str()); });
+    remote_users_expire();
+    talk_idle();
+    jabber_every_minute();
+    invite_code_free_old(false);
+    if (winclient_newversion_check()) kalto_build_files(true);
+    kalto_check_daily(false);
+    imsg("***** END EVERY60 *****\n");
+}
+
+void every_5_minutes() {
+    imsg("******** EVERY 5 MINUTES ********\n");
+    hosts_must_tell_retry();
+    dmalloc_guard_check();
+    imsg("******** END EVERY 5 MINUTES ********\n");
+}
+
+void every_hour() {
+    pmsg("******** EVERY HOUR ********\n");
+    kalto_check_disk_space(true);
+    kalto_continue_begin();
+    user_loggedin_del_old_messages_begin();
+    cmd_del_old_auto_logins();
+    imsg("******** END EVERY HOUR ********\n");
+}
+
+void kalto_daily() {
+    pmsg("********** EVERY DAY **********\n");
+    kalto_continue_begin();
+    member_remove_begin();
+    icqm_lookup_cache_clear();
+    user_register_all_begin();
+    user_del_list_free();
+    user_post_list_free();
+    robot_restart_clear();
+    cmd_daily_rate_rec_clear();
+    expire_showuse(imsg2);
+    expire_daily();
+    expire_showuse(imsg2);
+    group_trim_empty(imsg2);
+    group_deleted_remove(imsg2);
+    hosts_reload_from_slaves();
+    users_clean_begin();
+    users_delete_aged_begin();
+    pmsg("********** END EVERY DAY **********\n");
+}
+
+void kalto_weekly() {
+    pmsg("********** EVERY WEEK **********\n");
+    pmsg("********** END EVERY WEEK **********\n");
+}
+
+struct timed_hook {
+    void (*run)();
+    int period_s;
+    int first_after_s;  // spreads the heavier ones over the first minutes
+    int64_t due_s = 0;
+};
+
+timed_hook timed_hooks[] = {
+    {every_second, 1, 0},       //
+    {every_10_seconds, 10, 0},  //
+    {every_minute, 60, 5},      //
+    {every_5_minutes, 300, 95}, {every_hour, hour_s, 155},
+};
+
+void schedule_hooks(int64_t now_s) {
+    const bool all_at_once = ini_true(setting::ops_on_startup);
+    for (timed_hook& hook : timed_hooks) hook.due_s = all_at_once ? now_s : now_s + hook.first_after_s;
+    imsg(all_at_once ? "Performing all daily operations now\n" : "Staggering daily operations\n");
+    if (all_at_once) kalto_check_daily(true);
+}
+
+struct background_job {
+    const char* name;
+    bool (*step)();  // false when there was nothing to do
+};
+
+// A job runs only while those above it have no work.
+constexpr background_job background_jobs[] = {
+    {"item_fts_all_continue", item_fts_all_continue},
+    {"users_delete_aged_continue", users_delete_aged_continue},
+    {"member_remove_continue", member_remove_continue},
+    {"user_register_all_continue", user_register_all_continue},
+    {"users_clean_continue", users_clean_continue},
+    {"user_loggedin_del_old_messages_continue", user_loggedin_del_old_messages_continue},
+};
+
+void look_for_exit_marker() {
+    static int64_t next_test_ms = 0;
+    const int64_t now_ms = lib_milli_time();
+    if (now_ms < next_test_ms) return;
+    next_test_ms = now_ms + exit_marker_test_ms;
+    const std::string marker = file_root(control_file::exit);
+    if (!lib_exists(marker)) return;
+    main_setexit();
+    pmsg("Shutting down since found %s\n", marker.c_str());
+}
+
+void serve_channels() {
+    if (kalto_continuing)
+        for (int pass = 0; pass < passes_per_job_step && !doexit; pass++) chan_run(0);
+    else
+        chan_run(auth_waiting() ? authenticating_wait_ms : idle_wait_ms);
+}
+
+void poll_lookups() {
+    gethostbyname_poll(false);
+}
+
+constexpr void (*loop_steps[])() = {
+    look_for_exit_marker, auth_run, serve_channels, poll_lookups, auth_run, kalto_continue, kalto_idle,
+};
+
+}  // namespace
+
+void kalto_run() {
+    mem_remove(file_root(control_file::exit));
+    while (!doexit)
+        for (auto step : loop_steps)
+            if (!doexit) step();
+
+    sig_log_term();
+    gmsg_log_all(kalto_build_info() + " Doing Clean Shutdown...\n");
+    record_running(false);
+    kalto_watch_kill();
+    lib_active_log(smsg2);
+    kalto_free();
+}
+
+void main_setexit() {
+    doexit = 1;
+}
+
+bool main_is_exiting() {
+    return doexit;
+}
+
+void kalto_idle() {
+    static bool scheduled = false;
+    lib_crash_on_hang_enabled(heartbeat_s);
+    const int64_t now_s = steady_seconds();
+    if (!std::exchange(scheduled, true)) schedule_hooks(now_s);
+
+    kalto_timing_start(true);
+    for (timed_hook& hook : timed_hooks) {
+        if (now_s < hook.due_s) continue;
+        hook.due_s = now_s + hook.period_s;  // after a stall it runs once, not once for each period missed
+        hook.run();
+    }
+    kalto_timing_end();
+}
+
+void kalto_check_daily(bool forced) {
+    const time_t now = time_now();
+    static time_t last_run = now - daily_min_distance_s + hour_s;  // so the first may come an hour after the start
+    const tm local = lib_localtime(now);
+    dmsg("hour=%d\n", local.tm_hour);
+    const int hour = std::clamp(ini_get_int(setting::daily_ops_at), 0, 23);
+    if (!forced && (now < last_run + daily_min_distance_s || local.tm_hour != hour)) return;
+    last_run = now;
+    kalto_daily();
+    if (forced || local.tm_wday == weekly_day) kalto_weekly();
+}
+
+void kalto_continue_begin() {
+    if (std::exchange(kalto_continuing, true)) return;
+    continue_start_ms = lib_milli_time();
+    smsg("Beginning backgound operations\n");
+}
+
+void kalto_continue() {
+    const int64_t start_ms = lib_milli_time();
+    for (const background_job& job : background_jobs) {
+        if (!job.step()) continue;
+        if (!std::exchange(kalto_continuing, true)) continue_start_ms = start_ms;
+        const int64_t took_ms = lib_milli_time() - start_ms;
+        if (took_ms > slow_step_ms)
+            wmsg("%s took %s milliseconds\n", job.name, lib_comma(took_ms).c_str());
+        else if (took_ms > noted_step_ms)
+            pmsg("%s took %s milliseconds\n", job.name, lib_comma(took_ms).c_str());
+        return;
+    }
+    if (std::exchange(kalto_continuing, false))
+        smsg("Finished background operations after %s milliseconds\n",
+             lib_comma(lib_milli_time() - continue_start_ms).c_str());
+}

@@ -1,0 +1,19 @@
+#include "pending/not_built.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "web/reply.h"
+
+std::string not_built(const char* what) {
+    return std::string("This server was built without ") + what;
+}
+
+void tool_not_built(const char* what) {
+    printf("ERROR: %s\n", not_built(what).c_str());
+    exit(1);
+}
+
+void command_not_built(const char* what) {
+    cmd_ok(false, not_built(what));
+}
