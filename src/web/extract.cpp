@@ -89,7 +89,7 @@ std::string headers_without_mime(const entity& mail, std::string_view line_end) 
 
 using boundary_list = std::vector<std::string_view>;  // of all depths: any of them ends a part
 
-// Whether the entity only holds further parts.
+// False when the entity declares none, or the list is full.
 bool boundary_add(boundary_list& list, const entity& declaring) {
     const std::string_view boundary = content_parameter(declaring, "boundary=");
     if (boundary.empty() || list.size() == max_boundaries) return false;
@@ -116,18 +116,20 @@ std::vector<entity> find_parts(const entity& mail, size_t max_parts) {
     std::vector<entity> parts;
     if (!boundary_add(list, mail)) return parts;
     std::string_view open_part;  // from its first header to the end of the mail; empty between parts
-    bool in_headers = false;
+    bool in_headers = false, has_boundary = false;
     for (std::string_view rest = mail.body; parts.size() < max_parts;) {
         const std::string_view so_far = open_part.empty() ? open_part : before(open_part, rest);
         const auto line = line_next(rest);
         const delimiter found = line ? boundary_match(list, *line) : delimiter::closing;
         if (found != delimiter::none) {
-            if (!so_far.empty()) parts.push_back(read_entity(so_far));
+            const bool only_holds_parts = has_boundary && line && line->substr(2).starts_with(list.back());
+            if (!so_far.empty() && !only_holds_parts) parts.push_back(read_entity(so_far));
+            has_boundary = false;
             in_headers = found == delimiter::opening;
             open_part = in_headers ? rest : std::string_view();
         } else if (in_headers && line->empty()) {
             in_headers = false;
-            if (boundary_add(list, read_entity(so_far))) open_part = {};
+            has_boundary = boundary_add(list, read_entity(so_far));
         }
         if (!line) break;
     }

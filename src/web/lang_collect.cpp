@@ -34,6 +34,7 @@ constexpr std::string_view second_pass_files[] = {"chan.c", "changes.c", "cmd.c"
 
 // Sorted, so that two builds of one tree give the same files. Generated pages, in "cache", are left out.
 std::vector<std::string> files_under(const std::string& directory, const std::string& pattern) {
+    if (!lib_is_dir(directory)) return {};
     std::vector<std::string> paths = wild_find(directory + "/" + pattern).names;
     for (const std::string& below : wild_find_dir(directory + "/*").names) {
         std::erase(paths, below);

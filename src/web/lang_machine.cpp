@@ -171,7 +171,8 @@ std::string lang_recording_from_repair(std::string_view phrase, std::string_view
 
 bool lang_recording_write_pages(const phrase_list& list, size_t page_size) {
     const std::string directory = file_root("lang_out/pages/");
-    for (const std::string& old_page : wild_find(directory + "*page*.htm").names) mem_remove(old_page);
+    lib_mkdir(directory);
+    for (const std::string& old_page : wild_find(directory + "page*.htm").names) mem_remove(old_page);
     std::vector<std::string> pages;
     for (const build_phrase& phrase : list.phrases) {
         if (lang_recording_ignore(phrase.text) || lang_recording_done_in_previous_version(phrase.text)) continue;
@@ -180,7 +181,6 @@ bool lang_recording_write_pages(const phrase_list& list, size_t page_size) {
             pages.emplace_back("<html><body>\r\n<p>\r\n");
         pages.back() += paragraph + "\r\n<p>\r\n";
     }
-    if (!pages.empty()) lib_mkdir(directory);
     for (size_t i = 0; i < pages.size(); i++)
         if (!file_replace(directory + "page" + std::to_string(i + 1) + ".htm", pages[i] + "</body></html>\r\n"))
             return false;
