@@ -53,7 +53,7 @@ scratch_dir::~scratch_dir() {
         fs::remove_all(path_, ignored);
 }
 
-small_disk::small_disk(std::string directory, int kilobytes) : directory_(std::move(directory)) {
+small_disk::small_disk(std::string directory, long kilobytes) : directory_(std::move(directory)) {
     const std::string options = "size=" + std::to_string(kilobytes) + "k";
     mounted_ = own_mounts() && mount("tmpfs", directory_.c_str(), "tmpfs", 0, options.c_str()) == 0;
 }

@@ -27,7 +27,7 @@ private:
 // A file system of that size over an existing directory, seen only by this process and its children.
 class small_disk {
 public:
-    small_disk(std::string directory, int kilobytes);
+    small_disk(std::string directory, long kilobytes);
     ~small_disk();
     small_disk(const small_disk&) = delete;
     small_disk& operator=(const small_disk&) = delete;

@@ -32,7 +32,7 @@ void kill_all_from(const std::string& dir) {
 
 }  // namespace
 
-test_server::test_server(std::string_view settings, int disk_kb) {
+test_server::test_server(std::string_view settings, long disk_kb) {
     if (disk_kb > 0) disk_ = std::make_unique<small_disk>(dir(), disk_kb);
     fs::copy(source_path("data"), dir(), fs::copy_options::recursive);
     for (const char* program : programs) fs::create_symlink(program_path(program), path(program));

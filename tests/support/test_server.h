@@ -18,7 +18,7 @@ public:
     // Lays out the default installation and a settings file: the given lines first, so that they win, then path,
     // domain test.example, the ports, English only, and no watchdog, indexer or gateways.
     // With disk_kb it all stands on a file system of that size (see disk()).
-    explicit test_server(std::string_view settings = "", int disk_kb = 0);
+    explicit test_server(std::string_view settings = "", long disk_kb = 0);
     ~test_server();
 
     const int port = free_port(), ssl_port = port + 1;
