@@ -73,7 +73,6 @@ const command_table commands{
     {chain::no_user, 34, "cmd_start_config_save2", match::either, cmd_not_built},
     {chain::no_user, 36, "cmd_xini_reload", match::either, cmd_not_built},
     {chain::any_user, 14, "cmd_new_ad", match::either, cmd_not_built},
-    {chain::local_user, 1, "exit", match::either, cmd_not_built},
     {chain::local_user, 7, "main_config", match::either, cmd_not_built},
     {chain::local_user, 11, "cmd_set_permissions", match::either, cmd_not_built},
     {chain::local_user, 13, "cmd_get_permissions", match::either, cmd_not_built},
@@ -108,11 +107,9 @@ const command_table commands{
     {chain::admin_user, 1, "cmd_admin_user_fields", match::either, cmd_not_built},
     {chain::admin_user, 2, "cmd_admin_save_user_fields", match::either, cmd_not_built},
     {chain::admin_user, 3, "cmd_ini_reload", match::either, cmd_not_built},
-    {chain::admin_user, 4, "cmd_ini_reload2", match::either, cmd_not_built},
     {chain::admin_user, 5, "cmd_quick_ini_reload", match::either, cmd_not_built},
     {chain::admin_user, 6, "cmd_status", match::either, cmd_not_built},
     {chain::admin_user, 7, "cmd_apply_all_friends", match::either, cmd_not_built},
-    {chain::admin_user, 8, "cmd_manager_commands", match::either, cmd_not_built},
     {chain::admin_user, 9, "cmd_admin_other", match::either, cmd_not_built},
     {chain::admin_user, 10, "cmd_admin_client", match::either, cmd_not_built},
     {chain::admin_user, 11, "cmd_admin_web", match::either, cmd_not_built},
@@ -122,7 +119,6 @@ const command_table commands{
     {chain::admin_user, 15, "cmd_show_error_log", match::either, cmd_not_built},
     {chain::admin_user, 16, "cmd_slaves_reload", match::either, cmd_not_built},
     {chain::admin_user, 17, "cmd_slaves", match::either, cmd_not_built},
-    {chain::admin_user, 18, "cmd_add_users", match::either, cmd_not_built},
     {chain::admin_user, 19, "cmd_slave_save", match::either, cmd_not_built},
 };
 

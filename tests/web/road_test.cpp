@@ -82,7 +82,7 @@ TEST(road, a_visitor_is_routed_by_his_path) {
 }
 
 TEST(road, static_files_come_from_their_own_trees_only) {
-    test_server server("image_cache_control max-age=5");
+    test_server server("image_cache_control max-age=5\ndirect_discussion_group_file_access false");
     write_plain_pages(server);
     for (const char* name : {"img/a.gif", "img/Español/Blue/a.gif", "img/Español/b.gif", "img/Blue/c.gif", "css/a.css",
                              "sounds/Default.wav", "im_setup.exe"})
