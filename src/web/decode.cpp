@@ -1,9 +1,8 @@
 #include "web/decode.h"
 
-#include <algorithm>
 #include <charconv>
-#include <span>
 
+#include "base/escapes.h"
 #include "base/lib_encode.h"
 #include "base/lib_text.h"
 
@@ -17,22 +16,13 @@ constexpr size_t max_decoded_length = 1999;
 constexpr size_t query_full_at = 4979;
 constexpr size_t html_full_at = 4989;
 
-struct escape {
-    char from;
-    std::string_view to;
-};
+constexpr escape_table query_escapes = {{' ', "+"}, {'\t', "+"}, {'\r', "+"}, {'\n', "+"}, {'+', "%2b"}, {'&', "%26"}};
+constexpr escape_table text_escapes = {{'<', "&lt;"}, {'>', "&gt;"}, {'&', "&amp;"}};
+constexpr escape_table value_escapes = text_escapes.with({{'"', "&#34;"}});
 
-constexpr escape query_escapes[] = {{' ', "+"}, {'\t', "+"}, {'\r', "+"}, {'\n', "+"}, {'+', "%2b"}, {'&', "%26"}};
-constexpr escape text_escapes[] = {{'<', "&lt;"}, {'>', "&gt;"}, {'&', "&amp;"}};
-constexpr escape value_escapes[] = {{'<', "&lt;"}, {'>', "&gt;"}, {'&', "&amp;"}, {'"', "&#34;"}};
-
-std::string escaped(std::string_view text, std::span<const escape> escapes, size_t full_at) {
+std::string escaped(std::string_view text, const escape_table& escapes, size_t full_at) {
     std::string result;
-    for (const char c : text) {
-        if (result.size() > full_at) break;
-        const auto found = std::find_if(escapes.begin(), escapes.end(), [c](const escape& e) { return e.from == c; });
-        result += found == escapes.end() ? std::string_view(&c, 1) : found->to;
-    }
+    for (size_t at = 0; at < text.size() && result.size() <= full_at; at++) escapes.append(result, text.substr(at, 1));
     return result;
 }
 

@@ -50,8 +50,9 @@ std::string tpl_get(std::string_view name);
 
 // ---- Variables with other lives
 
-// From the request's fields "tpl_set_NAME". Anybody can send those, so a browser's pages get them HTML-encoded, they
-// hide no variable of the site or the handler, and names that begin with "u_" or "is_validated_message" are ignored.
+// From the request's fields "tpl_set_NAME". Anybody can put those into a link, so a browser's pages get them
+// HTML-encoded, and they hide no variable of the site or the handler. Ignored are definitions ("u_..."), the addresses
+// of links and scripts ("..._ref") and is_validated_message.
 void tpl_set_input(std::string_view name, std::string_view value);
 void tpl_clear_input();
 

@@ -49,8 +49,10 @@ std::optional<substitution> reference_at(std::string_view text, const tpl_list& 
     std::string_view rest = text, value;
     if (const auto tested = take_between(rest, "||ifdef||ini_", "||")) {
         const auto branch = take_between(rest, "", "||endif||");
-        if (!branch) return {};
-        if (!public_setting(*tested).empty()) value = *branch;
+        if (!branch)
+            value = text.substr(0, text.size() - rest.size());  // it stays as it is written
+        else if (!public_setting(*tested).empty())
+            value = *branch;
     } else if (const auto setting_name = take_between(rest, "||ini_", "||")) {
         value = public_setting(*setting_name);
     } else if (const auto name = take_between(rest, "||u_", "||")) {

@@ -4,6 +4,7 @@
 
 #include "base/lib_text.h"
 #include "base/outside.h"
+#include "base/pair.h"
 
 namespace {
 
@@ -49,6 +50,10 @@ void store(tpl_list& list, std::string_view name, std::string_view value, bool r
 
 void release_if_large(std::string& text) {
     if (text.capacity() > kept_text_bytes) std::string().swap(text);
+}
+
+std::string listing_line(const std::string& name, std::string_view value) {
+    return name + "=[" + tpl_shown_value(name, value) + "]\n";
 }
 
 }  // namespace
@@ -113,6 +118,9 @@ std::string tpl_shown_value(std::string_view name, std::string_view value) {
 }
 
 void tpl_list_vars_show(const tpl_list& list, const tpl_print_fn& print) {
-    for (const tpl_entry* entry : tpl_list_scan(list))
-        print(entry->name + "=[" + tpl_shown_value(entry->name, entry->value) + "]\n");
+    for (const tpl_entry* entry : tpl_list_scan(list)) print(listing_line(entry->name, entry->value));
+}
+
+void tpl_show_vars_list(const pair* list, const tpl_print_fn& print) {
+    for (; list; list = list->next) print(listing_line(list->name, list->value));
 }

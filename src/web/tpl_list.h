@@ -10,6 +10,8 @@
 #include <string_view>
 #include <vector>
 
+struct pair;
+
 struct tpl_entry {
     std::string name, value;
     size_t hash = 0;  // tpl_list_hash(name)
@@ -51,5 +53,7 @@ std::vector<const tpl_entry*> tpl_list_scan(const tpl_list& list);
 bool is_pass(std::string_view name);
 
 std::string tpl_shown_value(std::string_view name, std::string_view value);  // the value, or for a password "***"
-void tpl_list_vars_show(const tpl_list& list,
-                        const tpl_print_fn& print);  // one call with "name=[value]\n" for each entry
+
+// One call with "name=[value]\n" for each entry.
+void tpl_list_vars_show(const tpl_list& list, const tpl_print_fn& print);
+void tpl_show_vars_list(const pair* list, const tpl_print_fn& print);

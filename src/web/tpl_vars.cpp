@@ -111,7 +111,7 @@ bool tpl_check_reset(std::string_view name) {
 }
 
 void tpl_set_input(std::string_view name, std::string_view value) {
-    if (name.starts_with("u_") || name.starts_with("is_validated_message")) return;
+    if (name.starts_with("u_") || name.ends_with("_ref") || name == "is_validated_message") return;
     tpl_list_set(tpl_vars.input, name, value);
 }
 
