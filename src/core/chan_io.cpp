@@ -33,7 +33,7 @@ void log_traffic(const chan& c, const char* verb, std::string_view bytes) {
 
 // keep_alive follows the newest request, so an earlier reply must not close the channel under a later request.
 bool closes_when_drained(const chan& c) {
-    return !c.keep_alive && !c.server_link && !c.head && !c.waiting && !c.read_again;
+    return !c.keep_alive && !c.server_link && !c.head && !c.waiting;
 }
 
 }  // namespace

@@ -78,12 +78,12 @@ void encrypt_lib_test2(const std::string& key_file, const std::string& certifica
     constexpr std::string_view text = "Testing Message Stuff!\nMore";
     certificate_ptr certificate = encrypt_lib_read_certificate(certificate_file);
     std::string encrypted = encrypt_lib_encrypt({&certificate, 1}, text).value_or("");
-    printf("enc=%zu:[%s]\n", encrypted.size(), encrypted.c_str());
+    printf("enc=%d:[%s]\n", static_cast<int>(encrypted.size()), encrypted.c_str());
 
     key_ptr key = encrypt_lib_read_private_key(key_file, "");
     std::optional<std::string> decrypted = encrypt_lib_decrypt(encrypted, certificate, key);
     printf("dec=%d\n", decrypted.has_value());
-    if (decrypted) printf("rslt=%zu:[%s]\n", decrypted->size(), decrypted->c_str());
+    if (decrypted) printf("rslt=%d:[%s]\n", static_cast<int>(decrypted->size()), decrypted->c_str());
 
     certificate_ptr signer =
         encrypt_lib_verify_and_get_cert(text, encrypt_lib_sign(text, certificate, key).value_or(""));

@@ -1,0 +1,217 @@
+// The real server, from its sockets to a framed request.
+#include <openssl/x509.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "core/encrypt_lib.h"
+#include "support/test_server.h"
+
+namespace {
+
+constexpr const char* key_file = "private_key_test.example.pem";
+constexpr const char* certificate_file = "certificate_test.example.pem";
+const std::string blank_request = get_request("/blank.htm");
+const std::string kept_request = get_request("/blank.htm", "Connection: keep-alive\r\n");
+
+std::string blank_reply(const std::string& connection_line = "close") {
+    return "HTTP/1.1 200 OK\r\nServer: Parlevo 2.9e\r\nContent-Length: 13\r\nConnection: " + connection_line +
+           "\r\nMIME-version: 1.0\r\nDate: *\r\nPragma: no-cache\r\nCache-control: no-cache\r\n"
+           "Content-Type: text/html\r\n\r\n<html></html>";
+}
+
+std::string undated(std::string text) {
+    for (size_t at = 0; (at = text.find("\r\nDate: ", at)) != text.npos;) {
+        at += 8;
+        text.replace(at, text.find('\r', at) - at, "*");
+    }
+    return text;
+}
+
+std::string next_reply(connection& from) {
+    http_reply reply = read_reply(from);
+    return undated(reply.head + reply.body);
+}
+
+// All that the server says to these bytes, when it closes after that.
+std::string answer_to(connection peer, std::string_view bytes) {
+    peer.send(bytes);
+    std::string answer = undated(peer.read_all());
+    return peer.ended() ? answer : answer + " (and no end of the stream)";
+}
+
+bool stays_silent(connection& peer, std::chrono::milliseconds time) {
+    auto usual = std::exchange(peer.patience, time);
+    bool silent = peer.read(1).empty() && !peer.ended();
+    peer.patience = usual;
+    return silent;
+}
+
+int days_from_now(const ASN1_TIME* time) {
+    int days = 0, seconds = 0;
+    ASN1_TIME_diff(&days, &seconds, nullptr, time);
+    return days + (seconds > 43'200) - (seconds < -43'200);
+}
+
+}  // namespace
+
+TEST(connections, requests_are_framed_however_they_are_cut) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    EXPECT_EQ(answer_to(connection::to(server.port), blank_request), blank_reply());
+    EXPECT_EQ(answer_to(connection::to(server.port), "\r\n" + blank_request + blank_request),
+              blank_reply() + blank_reply());
+    EXPECT_EQ(answer_to(connection::to(server.port), post_request("/blank.htm", "\r\nGET ") + "\r\n" + blank_request),
+              answer_to(connection::to(server.port), post_request("/blank.htm", "")) + blank_reply());
+    for (const char* target : {"/../blank.htm", "/%2e%2e/blank.htm"})
+        EXPECT_NE(answer_to(connection::to(server.port), get_request(target)), blank_reply()) << target;
+
+    connection kept = connection::to(server.port);
+    kept.send(kept_request);
+    EXPECT_EQ(next_reply(kept), blank_reply("keep-alive"));
+    EXPECT_EQ(answer_to(std::move(kept), blank_request), blank_reply());
+
+    // The first reply goes out while the second request, which does not ask to be kept, waits for its body.
+    connection late = connection::to(server.port);
+    late.send(kept_request + "POST /blank.htm HTTP/1.0\r\nContent-Length: 10\r\n\r\n");
+    EXPECT_EQ(next_reply(late), blank_reply("keep-alive"));
+    EXPECT_TRUE(stays_silent(late, 2s));
+    EXPECT_EQ(count_of(answer_to(std::move(late), "a=34567890"), "<html></html>"), 1);
+}
+
+TEST(connections, the_desktop_clients_compact_head_gets_a_compact_reply) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    connection client = connection::to(server.port);
+    for (int round = 0; round < 2; round++) {
+        client.send("POST /parlevo HTTP/1.0\r\nCL: 16\r\n\r\nv1=1.5a&cmd=ping");
+        http_reply reply = read_reply(client);
+        EXPECT_EQ(reply.head, "CL: " + std::to_string(reply.body.size()) + "\r\nKA: 1\r\nContent-Type: text\r\n\r\n");
+    }
+    EXPECT_TRUE(stays_silent(client, 100ms));
+    EXPECT_EQ(http_exchange(server.port, "POST /parlevo HTTP/1.0\r\nX-A: b\r\nCL: 16\r\n\r\nv1=1.5a&cmd=ping").status,
+              200);
+}
+
+TEST(connections, ssl_works_from_nothing_and_follows_its_files) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    struct stat status;
+    ASSERT_EQ(stat(server.path(key_file).c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+    certificate_ptr first = encrypt_lib_read_certificate(server.path(certificate_file));
+    ASSERT_TRUE(first);
+    char subject[100];
+    EXPECT_STREQ(X509_NAME_oneline(X509_get_subject_name(first.get()), subject, sizeof subject), "/CN=test.example");
+    EXPECT_EQ(ASN1_INTEGER_get(X509_get0_serialNumber(first.get())), 0);
+    EXPECT_EQ(days_from_now(X509_get0_notBefore(first.get())), -2);
+    EXPECT_EQ(days_from_now(X509_get0_notAfter(first.get())), 3650);
+    EXPECT_EQ(X509_get_signature_nid(first.get()), NID_sha256WithRSAEncryption);
+    EXPECT_EQ(EVP_PKEY_get_bits(X509_get0_pubkey(first.get())), 2048);
+
+    auto over_ssl = [&](std::string_view bytes) { return answer_to(connection::tls_to(server.ssl_port), bytes); };
+    EXPECT_EQ(over_ssl(blank_request), blank_reply());
+    for (size_t size : {16'000, 3'000'000})
+        EXPECT_TRUE(over_ssl(post_request("/blank.htm", std::string(size, 'a'))).ends_with("<html></html>")) << size;
+    EXPECT_EQ(over_ssl(get_request("/blank.htm", "Connection: keep-alive\r\nUser-Agent: MSIE 6.0\r\n")), blank_reply());
+    connection::tls_to(server.ssl_port).close();  // a browser that just hangs up
+    connection::to(server.ssl_port).close();
+
+    auto reloaded_key_is_the_first = [&] {
+        EXPECT_TRUE(server.reload());
+        EXPECT_EQ(over_ssl(blank_request), blank_reply());
+        return EVP_PKEY_eq(encrypt_lib_read_public_key(server.path(certificate_file)).get(),
+                           X509_get0_pubkey(first.get())) == 1;
+    };
+    std::filesystem::remove(server.path(certificate_file));
+    EXPECT_TRUE(reloaded_key_is_the_first());
+    std::filesystem::remove(server.path(key_file));
+    server.set("ssl_private_key_bits 1024");
+    EXPECT_FALSE(reloaded_key_is_the_first());
+    EXPECT_FALSE(contains(server.console(), "SSL_ERROR")) << server.console();
+
+    // A certificate for another key is reported, and the pair in use stays.
+    ASSERT_TRUE(encrypt_lib_write_certificate(server.path(certificate_file), first));
+    EXPECT_TRUE(reloaded_key_is_the_first());
+    EXPECT_TRUE(contains(server.console(), "SSL Key Initialisation fail ("));
+    EXPECT_EQ(server.stop(), 0);
+}
+
+TEST(connections, slow_greedy_and_barred_peers_do_not_harm_the_others) {
+    test_server server("max_tcp_data_size 100000\nconnections_from 127.0.0.*,!127.0.0.9\n");
+    ASSERT_TRUE(server.start());
+
+    connection slow = connection::to(server.port);
+    for (size_t at = 0; at < blank_request.size() - 1; at++) {
+        slow.send(blank_request.substr(at, 1));
+        EXPECT_EQ(server.get("/blank.htm").body, "<html></html>");
+        if (at + 4 >= blank_request.size()) std::this_thread::sleep_for(1s);  // idle passes see the unfinished head
+    }
+    EXPECT_EQ(answer_to(std::move(slow), "\n"), blank_reply());
+
+    for (const std::string& greedy : {std::string(150'000, 'x'), post_request("/parlevo", std::string(100'001, 'x')),
+                                      "POST / HTTP/1.0\r\nContent-Length: 4294967296\r\n\r\n" + blank_request}) {
+        for (bool ssl : {false, true}) {
+            std::string answer =
+                answer_to(ssl ? connection::tls_to(server.ssl_port) : connection::to(server.port), greedy);
+            EXPECT_TRUE(contains(answer, "100,000")) << answer;
+            EXPECT_EQ(count_of(answer, "HTTP/1."), 1);
+        }
+    }
+
+    EXPECT_TRUE(contains(connection::to(server.port, "127.0.0.9").read_all(), "127.0.0.9"));
+    EXPECT_EQ(answer_to(connection::to(server.port, "127.0.0.8"), blank_request), blank_reply());
+    EXPECT_EQ(server.stop(), 0);
+}
+
+TEST(connections, a_flood_is_refused_above_the_limit_and_leaves_nothing_behind) {
+    test_server server("max_chans 800\n");
+    ASSERT_TRUE(server.start());
+    // More than the high descriptors, and than the limit; the two listeners count too.
+    std::vector<connection> flood;
+    for (int i = 0; i < 798; i++) {
+        flood.push_back(connection::to(server.port));
+        flood.back().send(kept_request);
+        ASSERT_EQ(next_reply(flood.back()), blank_reply("keep-alive")) << i;
+    }
+    for (int i = 0; i < 20; i++) {
+        std::string refusal = connection::to(server.port).read_all();
+        EXPECT_TRUE(refusal.starts_with("HTTP/1.1 200 OK") && contains(refusal, "too many")) << refusal;
+    }
+    EXPECT_TRUE(server.wait_for("log/info.log", "Too many open channels (800 of 800)"));
+    flood.front().send(kept_request);
+    EXPECT_EQ(next_reply(flood.front()), blank_reply("keep-alive"));
+
+    // A few free places serve any number of short connections, however fast they follow each other.
+    for (int i = 0; i < 5; i++) flood.pop_back();
+    ASSERT_TRUE(eventually([&] { return server.get("/blank.htm").body == "<html></html>"; }));
+    for (int i = 0; i < 100; i++) ASSERT_EQ(answer_to(connection::to(server.port), blank_request), blank_reply()) << i;
+    EXPECT_EQ(server.stop(), 0);
+}
+
+TEST(connections, listeners_wait_for_a_busy_port_and_follow_the_settings) {
+    auto occupant = std::make_unique<listener>();
+    int busy = occupant->port(), moving = free_port();
+    std::string busy_text = std::to_string(busy), moving_text = std::to_string(moving);
+    test_server server("extra_ports " + busy_text + "\nextra_ssl_ports " + moving_text + "\n");
+    ASSERT_TRUE(server.start());
+
+    std::string complaint = "Can not listen on socket(port " + busy_text + ")";
+    EXPECT_TRUE(eventually([&] { return count_of(server.read("log/info.log"), complaint) >= 3; }));
+    occupant.reset();
+    EXPECT_TRUE(server.wait_for("log/error.log", "We are now listening on port " + busy_text));
+    EXPECT_EQ(count_of(server.read("log/error.log"), complaint), 1);
+
+    connection kept = connection::to(busy);
+    kept.send(kept_request);
+    EXPECT_EQ(next_reply(kept), blank_reply("keep-alive"));
+    server.set("extra_ports " + moving_text + "\nextra_ssl_ports 0\n");
+    ASSERT_TRUE(server.reload());
+    EXPECT_FALSE(connection::to(busy));
+    EXPECT_EQ(answer_to(std::move(kept), blank_request), blank_reply());
+    EXPECT_EQ(answer_to(connection::to(moving), blank_request), blank_reply());
+    EXPECT_EQ(count_of(server.read("log/info.log"), "Socket listen on " + std::to_string(server.port)), 1);
+}
