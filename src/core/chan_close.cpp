@@ -26,7 +26,7 @@ void socket_has_closed(chan& c) {
 
 void close_hard(chan& c) {
     chan_free_ssl(c);
-    socket_hard_close(c.fd);
+    if (c.fd >= 0) socket_hard_close(c.fd);
     socket_has_closed(c);
 }
 
@@ -166,9 +166,8 @@ void chan_free_ssl(chan& c) {
 
 void chan_connect_failed(chan& c) {
     cmsg("Fail connect on chan %d\n", c.id);
-    if (c.fd >= 0) close_hard(c);
+    close_hard(c);
     c.connect_failed = true;
-    c.free_when_closed = true;
     if (c.shutting_down)
         chan_do_callbacks(c);
     else
