@@ -33,7 +33,7 @@ int main() {
     while (request.size() < 4000) request += "Accept: text/html, application/xml; q=0.9\r\n";
     FILE* plain = fopen((dir / "plain").c_str(), "w");
 
-    constexpr char line[] = "Request %d from %s: cmd=%s took %d ms\n";
+    static constexpr char line[] = "Request %d from %s: cmd=%s took %d ms\n";
     measure("fprintf", [&](int i) { fprintf(plain, line, i, "192.0.2.1", "show_main", 3); });
     measure("dmsg, log off (the crash report's ring only)", [&](int i) { dmsg(line, i, "192.0.2.1", "show_main", 3); });
     measure("imsg, log on", [&](int i) { imsg(line, i, "192.0.2.1", "show_main", 3); });

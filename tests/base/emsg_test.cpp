@@ -112,6 +112,17 @@ TEST(Logs, ALogThatCannotBeOpenedIsReportedOnceAndTriedAgain) {
     EXPECT_EQ(count_of(dir.log("users"), "\n"), 1);
 }
 
+TEST(Logs, GoOnOnceAFullDiskHasRoomAgain) {
+    data_dir dir("log_users on 1MB 2 flush\n");
+    small_disk disk(dir / "log", 64);
+    if (!disk.mounted()) GTEST_SKIP() << "no mounts here";
+    disk.fill();
+    for (int i = 0; i < 1000; i++) gmsg(log_id::users, "no room");
+    disk.free_ballast();
+    gmsg(log_id::users, "room again");
+    EXPECT_TRUE(dir.log("users").ends_with(" room again\n"));
+}
+
 TEST(Logs, TheInstallerGetsBareProgressAndAFileOfItsOwn) {
     data_dir dir;
     imsg_init();

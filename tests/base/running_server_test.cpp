@@ -108,8 +108,9 @@ TEST(RunningServer, LeavesAReportWhenItCrashes) {
     test_server server("slave_pass geheim1\n");
     ASSERT_TRUE(server.start());
     // The next start notices the crash only when the counters say "running", which the first minute hook writes.
-    const std::string counters = server.read("work/vars.dat");
-    ASSERT_TRUE(eventually([&] { return server.read("work/vars.dat") != counters; }));
+    constexpr size_t is_running_byte = 39;
+    ASSERT_TRUE(
+        eventually([&] { return server.read("work/vars.dat").find('\1', is_running_byte) == is_running_byte; }));
     EXPECT_EQ(server.end_by(SIGSEGV), 139);
 
     const std::string report = server.read("log/crash.log");
