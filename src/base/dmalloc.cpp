@@ -38,7 +38,7 @@ struct {
     long cap_bytes = 0;
 
     int blocks = 0, peak_blocks = 0;
-    long bytes = 0, peak_bytes_ever = 0, peak_bytes = 0;  // without the list, freeing cannot lower them
+    long bytes = 0, peak_bytes_ever = 0, peak_bytes = 0;  // known only with the list
     long serial = 0;
     long mallocs = 0, strdups = 0, empty_strdups = 0, reallocs = 0, frees = 0;
 } books;
@@ -78,9 +78,7 @@ std::string dmalloc_lib_comma(long number) {
     return text;
 }
 
-void enforce_cap(long size, long replaced_bytes, const char* call, std::source_location where) {
-    if (books.cap_bytes == 0 || !books.list_on) return;
-    if (books.bytes - replaced_bytes + size + both_guards <= books.cap_bytes) return;
+[[noreturn, gnu::cold]] void crash_over_cap(long size, const char* call, std::source_location where) {
     emsg("In %s:%d, intentionally failing %s(%s bytes).\n", FILE_AND_LINE(where), call,
          dmalloc_lib_comma(size).c_str());
     emsg("This is because using %s bytes of memory over %d blocks\n", dmalloc_lib_comma(books.bytes).c_str(),
@@ -90,12 +88,17 @@ void enforce_cap(long size, long replaced_bytes, const char* call, std::source_l
     dmalloc_crash();
 }
 
+void enforce_cap(long size, long replaced_bytes, const char* call, std::source_location where) {
+    if (books.list_on && books.cap_bytes != 0 && books.bytes - replaced_bytes + size + both_guards > books.cap_bytes)
+        crash_over_cap(size, call, where);
+}
+
 // Turns what the platform returned into the caller's address.
 char* with_guards(void* memory, long size) {
     if (!memory) return nullptr;
     char* block = static_cast<char*>(memory) + guard_size;
-    guard.copy(block - guard_size, guard_size);
-    guard.copy(block + size, guard_size);
+    std::memcpy(block - guard_size, guard.data(), guard_size);
+    std::memcpy(block + size, guard.data(), guard_size);
     return block;
 }
 
@@ -112,19 +115,23 @@ bool guards_intact(const listing& entry) {
     return false;
 }
 
-void book(char* block, long size, long& calls, std::source_location where) {
-    calls++;
-    books.peak_blocks = std::max(books.peak_blocks, ++books.blocks);
+// What only the list needs is "cold": kept out of line, so that a call without the list stays close to malloc's speed.
+[[gnu::cold, gnu::noinline]] void enlist(char* block, long size, std::source_location where) {
     books.bytes += size + both_guards;
     books.peak_bytes = std::max(books.peak_bytes, books.bytes);
     books.peak_bytes_ever = std::max(books.peak_bytes_ever, books.bytes);
-    if (!books.list_on) return;
     if (list().size() < most_listed_blocks) {
         list()[block] = {block, size, where, books.serial++};
         return;
     }
     emsg("DMalloc failed - wanted to use too much memory when in malloc listing mode.\n");
     dmalloc_use_list(false);
+}
+
+inline void book(char* block, long size, long& calls, std::source_location where) {
+    calls++;
+    books.peak_blocks = std::max(books.peak_blocks, ++books.blocks);
+    if (books.list_on) enlist(block, size, where);
 }
 
 const listing* find_listing(const void* block) {
@@ -137,7 +144,7 @@ void unlist(listing entry) {
     list().erase(entry.block);
 }
 
-void release_listed(void* block, std::source_location where) {
+[[gnu::cold, gnu::noinline]] void release_listed(void* block, std::source_location where) {
     const listing* entry = find_listing(block);
     if (!entry) {
         emsg("Invalid free for pointer %p %s:%d\n", block, FILE_AND_LINE(where));
