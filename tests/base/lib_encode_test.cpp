@@ -4,8 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/ini.h"
-#include "support/scratch.h"
+#include "data_dir.h"
 
 namespace {
 
@@ -21,12 +20,6 @@ void expect_all(std::initializer_list<encoding_case> rows) {
 
 std::string web_anchor(const std::string& link) {
     return "<a class='href_encode_class' target='notkalto' href='" + link + "'>" + link + "</a>";
-}
-
-void load_settings(const scratch_dir& data, const std::string& more) {
-    write_file(data / "settings.ini", "path " + data.path() + "\ndomain example.test\n" + more);
-    ini_setini(data / "settings.ini");
-    ASSERT_TRUE(ini_load());
 }
 
 }  // namespace
@@ -106,9 +99,8 @@ TEST(Encode, LinksBecomeAnchorsThatNoTextCanBreakOutOf) {
 }
 
 TEST(Encode, SmileysComeFromTheirFileAndObeyTheSetting) {
-    scratch_dir data;
+    data_dir data;
     write_file(data / "smileys.txt", "# faces\n<laugh>\r\n:-))\r\n# still laughing\n>:D\n \n\n<smile>\n:-)\n");
-    load_settings(data, "");
     lib_smiley_init();
     lib_smiley_init();
     ASSERT_EQ(lib_smiley_count(), 3);
@@ -122,6 +114,6 @@ TEST(Encode, SmileysComeFromTheirFileAndObeyTheSetting) {
     for (int i = 0; i < 200; i++) lib_smiley_add(";-)", "<wink>");
     EXPECT_EQ(lib_smiley_count(), 100);
 
-    load_settings(data, "smileys_enabled false\n");
+    data.load("smileys_enabled false\n");
     expect_all({{lib_html_replace, ">:D", "&gt;:D"}, {lib_smiley_replace, ":-)", ":-)"}});
 }
