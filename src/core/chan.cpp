@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <climits>
 #include <map>
-#include <ranges>
 
 #include "base/emsg.h"
 #include "base/lib_time.h"
@@ -150,8 +149,8 @@ chan* chan_find(int id) {
 std::vector<chan*> chan_getlist() {
     std::vector<chan*> list;
     list.reserve(chans.size());
-    for (const auto& [id, c] : chans | std::views::reverse)
-        if (c->listed) list.push_back(c.get());
+    for (auto entry = chans.rbegin(); entry != chans.rend(); ++entry)
+        if (entry->second->listed) list.push_back(entry->second.get());
     return list;
 }
 
@@ -170,8 +169,8 @@ void chan_sethost(chan& c, int hid) {
 }
 
 chan* chan_findhost(int hid) {
-    for (chan* c : peers | std::views::reverse)
-        if (c->peer_hid == hid) return c;
+    for (auto c = peers.rbegin(); c != peers.rend(); ++c)
+        if ((*c)->peer_hid == hid) return *c;
     return nullptr;
 }
 

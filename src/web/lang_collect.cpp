@@ -49,7 +49,7 @@ using file_scanner = void (*)(phrase_list& list, const std::string& file, std::s
 void lang_build_files_do(phrase_list& list, const std::string& directory, const std::string& pattern, file_scanner scan,
                          phrase_use use) {
     std::vector<std::string> paths = files_under(directory, pattern);
-    std::ranges::stable_partition(paths, [&](std::string_view path) {
+    std::stable_partition(paths.begin(), paths.end(), [&](std::string_view path) {
         path.remove_prefix(directory.size());
         return std::ranges::none_of(second_pass_files, [&](std::string_view part) { return str_contains(path, part); });
     });

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <ranges>
 
 #include "base/emsg.h"
 #include "base/lib_date.h"
@@ -86,8 +85,8 @@ void add_status(std::string& head) {
 }
 
 void add_cookies(std::string& head) {
-    for (const reply_cookie& cookie : cur.reply.cookies | std::views::reverse) {
-        const std::string value = head_value(cookie.name) + "=" + head_value(cookie.value) +
+    for (auto cookie = cur.reply.cookies.rbegin(); cookie != cur.reply.cookies.rend(); ++cookie) {
+        const std::string value = head_value(cookie->name) + "=" + head_value(cookie->value) +
                                   "; path=/; expires=" + lib_web_date_at(time_now() + cookie_life_s);
         if (head.size() + value.size() <= reply_max_text) add_line(head, "Set-Cookie", value);
     }
