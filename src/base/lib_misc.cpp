@@ -266,8 +266,8 @@ int lib_unix_uid(const std::string& account) {
 }
 
 std::string lib_crypt(const std::string& key, const std::string& salt) {
-    const char* hash = crypt(key.c_str(), salt.c_str());
-    return hash && hash[0] != '*' ? hash : "";  // crypt tells of a failure by a text that begins with "*"
+    if (const char* hash = crypt(key.c_str(), salt.c_str())) return hash;
+    return salt.starts_with("*0") ? "*1" : "*0";
 }
 
 const char* mygetenv() {

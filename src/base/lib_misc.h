@@ -101,7 +101,8 @@ std::string lib_remove_trailing_spaces(std::string_view text);  // blanks and ta
 
 bool lib_file_compare(const std::string& path_a, const std::string& path_b);  // both can be read and are equal
 int lib_unix_uid(const std::string& account);                                 // -1 when there is no such account
-std::string lib_crypt(const std::string& key, const std::string& salt);       // crypt(3); "" for an unusable salt
+// As crypt(3). For an unusable salt the result never equals the salt, so no password fits such an entry.
+std::string lib_crypt(const std::string& key, const std::string& salt);
 
 // What this platform answers to the questions of one with a service manager and a system directory.
 constexpr bool is_nt() {

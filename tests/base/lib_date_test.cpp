@@ -1,0 +1,174 @@
+#include "base/lib_date.h"
+
+#include <gtest/gtest.h>
+
+#include "base/lib_time.h"
+#include "base/parsedate.h"
+#include "set_clock.h"
+#include "support/loaded_settings.h"
+#include "web/lang.h"
+
+TEST(date_texts, protocols_get_their_fixed_english_forms) {
+    set_zone(central_europe);
+    set_clock(jan_5_2004);
+    EXPECT_EQ(lib_web_date(), "Mon, 05 Jan 2004 09:05:03 GMT");
+    EXPECT_EQ(lib_web_date_at(0), "Thu, 01 Jan 1970 00:00:00 GMT");
+    EXPECT_EQ(lib_email_date(), "Mon, 5 Jan 2004 10:05:03 +0100");
+    EXPECT_EQ(lib_nntp_time(jun_10_2003), "10 Jun 2003 02:00:00 +0200");
+    EXPECT_EQ(my_ctime(jan_5_2004), "Mon Jan  5 10:05:03 2004\n");
+    EXPECT_EQ(short_time(jun_10_2003), "Jun 10 02:00:00");
+    EXPECT_EQ(very_short_time(jan_5_2004), "10:05:03");
+    EXPECT_EQ(get_time(INT64_MAX), "Sun Jan  0 00:00:00 1900");
+}
+
+TEST(date_texts, our_zone_is_added_only_for_a_user_who_lives_in_it) {
+    set_zone(central_europe);
+    const loaded_settings site;
+    EXPECT_EQ(lib_date_string_short(jan_5_2004), "January 5 2004");
+
+    site.load("timezone_add true\n");
+    lib_set_time_offset(60);
+    EXPECT_EQ(lib_date_string_short(jan_5_2004), "January 5 2004 +0100");
+    EXPECT_EQ(lib_datetime_string(jan_5_2004), "Monday, January 5 2004 10:06 am +0100");
+
+    lib_set_time_offset(-11 * 3600);
+    EXPECT_EQ(lib_date_string(jan_5_2004), "Sunday, January 4 2004");
+    EXPECT_EQ(lib_datetime_string(jan_5_2004), "Sunday, January 4 2004 11:05 pm");
+    EXPECT_EQ(lib_time_string(jan_5_2004), "11:05 pm");
+    EXPECT_EQ(lib_datetime_string_no_adjust(jan_5_2004), "Monday, January 5 2004 10:05 am");
+    EXPECT_EQ(lib_datetime_string_GMT(jan_5_2004), "Monday, January 5 2004 9:05 am GMT");
+}
+
+TEST(durations, are_rounded_to_words) {
+    constexpr int hour = 3600, day = 24 * hour;
+    const struct {
+        int seconds;
+        const char *decimal, *one_unit, *two_units;
+    } cases[] = {
+        {-5, "-5 seconds", "-5 seconds", "0 seconds"},
+        {1, "1 second", "1 second", "1 second"},
+        {60, "1.0 minutes", "1 minute", "60 seconds"},
+        {61, "1.0 minutes", "1 minute", "1 minute and 1 second"},
+        {90, "1.5 minutes", "2 minutes", "1 minute and 30 seconds"},
+        {300, "5.0 minutes", "5 minutes", "5 minutes"},
+        {hour, "1.0 hours", "1 hour", "60 minutes"},
+        {hour + 60, "1.0 hours", "1 hour", "1 hour and 1 minute"},
+        {5 * hour, "5.0 hours", "5 hours", "5 hours"},
+        {day, "1.0 days", "1 day", "1 day and 0 hours"},
+        {4 * day, "4.0 days", "4 days", "4 days"},
+        {366 * day, "1.0 years", "1 year", "1 year and 1 day"},
+        {1500 * day, "4.1 years", "4 years", "4 years"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(lib_time_approx(c.seconds), c.decimal);
+        EXPECT_EQ(lib_time_approx2(c.seconds), c.one_unit);
+        EXPECT_EQ(lib_time_approx3(c.seconds), c.two_units);
+    }
+}
+
+TEST(durations, are_read_by_the_first_letters_of_their_unit) {
+    const std::pair<const char*, int> cases[] = {
+        {"30", 30},
+        {"10 seconds", 10},
+        {"5mins", 300},
+        {"2 Months", 5'184'000},
+        {"1.5h", 5400},
+        {"3 days", 259'200},
+        {"1 w", 604'800},
+        {"", 0},
+        {"1 Year", 31'536'000},
+        {"true", 0},
+        {"nanoseconds", 0},
+        {"-1", -1},
+        {"0.01 minutes", 0},
+        {"100000y", 2'147'483'646},
+    };
+    for (const auto& [text, seconds] : cases) EXPECT_EQ(lib_time_parse(text), seconds) << text;
+}
+
+TEST(calendar, typed_dates_are_understood_generously) {
+    set_clock(jan_5_2004);
+    const loaded_settings site;
+    const struct {
+        const char* text;
+        bool day_first;
+        int packed;  // 0: no date
+    } cases[] = {
+        {"3/4/05", false, 1905'154},
+        {"3/4/04", true, 2004'203},
+        {"15/3", false, 2004'165},
+        {"March 5 2003", true, 2003'155},
+        {"5 mar, 99", false, 1999'155},
+        {"31.2.2004", true, 2004'129},
+        {"2-30-1900", false, 1900'128},
+        {"1/1/103", false, 2003'051},
+        {"1/1/500", false, 1800'051},
+        {"20/40/2000", false, 2000'631},
+        {"x/y", false, 0},
+        {"2004", false, 0},
+    };
+    for (const auto& c : cases) {
+        ini_set_by_name("date_day_first", c.day_first ? "true" : "false");
+        const std::optional<mydate> date = lib_date_parse(c.text);
+        EXPECT_EQ(date.value_or(mydate{}), lib_int_to_mydate(c.packed)) << c.text;
+    }
+}
+
+TEST(calendar, months_are_known_in_english_and_in_the_users_language) {
+    const loaded_settings site;
+    write_file(site.dir / "lang/Test.txt", "");
+    write_file(site.dir / "lang/Test.dat",
+               "months enero febrero marzo abril mayo juin juillet agosto s o n diciembre\n");
+    lang_init_do("Test");
+    const std::pair<const char*, int> cases[] = {
+        {"February", 2}, {"Febuary", 2}, {"JUILLET", 7}, {"jui", 6}, {"ago", 8}, {"aug", 8}, {"xyz", 12}, {"ju", 1},
+    };
+    for (const auto& [name, month] : cases) EXPECT_EQ(lib_month_to_int(name), month) << name;
+    EXPECT_EQ(lib_int_to_date(2004'165), "marzo 15 2004");
+}
+
+TEST(calendar, packed_dates_and_ages) {
+    EXPECT_EQ(lib_mydate_to_int({2004, 13, 40}), 2004'631);
+    EXPECT_EQ(lib_mydate_to_int({2000, 2, 30}), 2000'129);
+    EXPECT_EQ(lib_int_to_mydate(2004'165), (mydate{2004, 3, 15}));
+    EXPECT_EQ(lib_myage({1970, 3, 15}, {2004, 3, 14}), 33);
+    EXPECT_EQ(lib_myage({1970, 3, 15}, {2004, 3, 15}), 34);
+    EXPECT_EQ(lib_myage({1970, 3, 15}, {2004, 2, 20}), 33);
+}
+
+TEST(parsedate, finds_the_same_instant_in_every_zone) {
+    const std::pair<const char*, int> cases[] = {
+        // and the minutes after midnight GMT
+        {"Tue, 10 Jun 2003 10:00:00 -0400", 840},
+        {"Tue,10 JUN 2003 10:00 EDT", 840},
+        {"Tue, 10 Jun 2003 10:00:00 -0400 (EDT)", 840},
+        {"10 Jun 2003 10:00:00 -0400 EDT", 840},
+        {"10 Jun 2003 10:00:00 EDT -0400", 840},
+        {"10 Jun 2003 10:00:00 -0400\r\n", 840},
+        {"10 Jun 2003 10:00:00 GMT +0100", 540},
+        {"10 Jun 03 1000 +0100", 540},
+        {"10 Jun 103 10 bst", 540},
+        {"10 Jun 2003 10:00:00 +0530", 270},
+        {"10 Jun 2003 930 nowhere", 540},
+        {"10 Jun 2003 10:00 b", 480},
+        {"10 Jun 2003 10:00 Y", 1320},
+        {"9 Jun 2003 23:30 -01:00", 30},
+    };
+    for (const char* zone : {"UTC0", central_europe, "NZST-12NZDT,M10.1.0,M3.3.0"}) {
+        set_zone(zone);
+        for (const auto& [text, minutes] : cases)
+            EXPECT_EQ(parsedate(text), jun_10_2003 + minutes * 60) << text << " in " << zone;
+    }
+}
+
+TEST(parsedate, takes_a_time_without_a_believable_zone_as_local_and_refuses_the_rest) {
+    set_zone(central_europe);
+    EXPECT_EQ(parsedate("5 Jan 2004 10:05:03"), jan_5_2004);
+    EXPECT_EQ(parsedate("10 Jun 2003"), jun_10_2003 - 7200);
+    EXPECT_EQ(parsedate("5 Jan 2004 10:05:03 +9900"), jan_5_2004);
+    for (const char* text : {"", "Tue,", "10 June 2003 10:00", "0 Jun 2003", "10 Jun", "10 Jun 1900", "Jun 10 2003"})
+        EXPECT_EQ(parsedate(text), 0) << text;
+    // For the sanitizers: whatever a stranger writes must not overflow.
+    parsedate("2147483647 Dec 2147483647 2147483647:2147483647:2147483647 -2147483647:2147483647");
+    parsedate("1 Jan -2147483648 -2147483648:-2147483648 +2147483647:1");
+}
