@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-#include "data_dir.h"
+#include "support/data_dir.h"
 
 namespace {
 

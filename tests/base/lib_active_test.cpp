@@ -6,7 +6,7 @@
 
 #include "base/dlib.h"
 #include "base/safe.h"
-#include "data_dir.h"
+#include "support/data_dir.h"
 
 namespace {
 

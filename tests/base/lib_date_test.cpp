@@ -5,7 +5,7 @@
 #include "base/lib_time.h"
 #include "base/parsedate.h"
 #include "set_clock.h"
-#include "support/loaded_settings.h"
+#include "support/data_dir.h"
 #include "web/lang.h"
 
 TEST(date_texts, protocols_get_their_fixed_english_forms) {
@@ -23,20 +23,20 @@ TEST(date_texts, protocols_get_their_fixed_english_forms) {
 
 TEST(date_texts, our_zone_is_added_only_for_a_user_who_lives_in_it) {
     set_zone(central_europe);
-    const loaded_settings site;
-    EXPECT_EQ(lib_date_string_short(jan_5_2004), "January 5 2004");
+    const data_dir site;
+    EXPECT_EQ(lib_date_string_short(jan_5_2004), "Jan 5 2004");
 
     site.load("timezone_add true\n");
     lib_set_time_offset(60);
-    EXPECT_EQ(lib_date_string_short(jan_5_2004), "January 5 2004 +0100");
-    EXPECT_EQ(lib_datetime_string(jan_5_2004), "Monday, January 5 2004 10:06 am +0100");
+    EXPECT_EQ(lib_date_string_short(jan_5_2004), "Jan 5 2004 +0100");
+    EXPECT_EQ(lib_datetime_string(jan_5_2004), "Mon, Jan 5 2004 10:06 am +0100");
 
     lib_set_time_offset(-11 * 3600);
-    EXPECT_EQ(lib_date_string(jan_5_2004), "Sunday, January 4 2004");
-    EXPECT_EQ(lib_datetime_string(jan_5_2004), "Sunday, January 4 2004 11:05 pm");
+    EXPECT_EQ(lib_date_string(jan_5_2004), "Sun, Jan 4 2004");
+    EXPECT_EQ(lib_datetime_string(jan_5_2004), "Sun, Jan 4 2004 11:05 pm");
     EXPECT_EQ(lib_time_string(jan_5_2004), "11:05 pm");
-    EXPECT_EQ(lib_datetime_string_no_adjust(jan_5_2004), "Monday, January 5 2004 10:05 am");
-    EXPECT_EQ(lib_datetime_string_GMT(jan_5_2004), "Monday, January 5 2004 9:05 am GMT");
+    EXPECT_EQ(lib_datetime_string_no_adjust(jan_5_2004), "Mon, Jan 5 2004 10:05 am");
+    EXPECT_EQ(lib_datetime_string_GMT(jan_5_2004), "Mon, Jan 5 2004 9:05 am GMT");
 }
 
 TEST(durations, are_rounded_to_words) {
@@ -88,7 +88,7 @@ TEST(durations, are_read_by_the_first_letters_of_their_unit) {
 
 TEST(calendar, typed_dates_are_understood_generously) {
     set_clock(jan_5_2004);
-    const loaded_settings site;
+    const data_dir site;
     const struct {
         const char* text;
         bool day_first;
@@ -115,10 +115,9 @@ TEST(calendar, typed_dates_are_understood_generously) {
 }
 
 TEST(calendar, months_are_known_in_english_and_in_the_users_language) {
-    const loaded_settings site;
-    write_file(site.dir / "lang/Test.txt", "");
-    write_file(site.dir / "lang/Test.dat",
-               "months enero febrero marzo abril mayo juin juillet agosto s o n diciembre\n");
+    const data_dir site;
+    write_file(site / "lang/Test.txt", "");
+    write_file(site / "lang/Test.dat", "months enero febrero marzo abril mayo juin juillet agosto s o n diciembre\n");
     lang_init_do("Test");
     const std::pair<const char*, int> cases[] = {
         {"February", 2}, {"Febuary", 2}, {"JUILLET", 7}, {"jui", 6}, {"ago", 8}, {"aug", 8}, {"xyz", 12}, {"ju", 1},

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "data_dir.h"
+#include "support/data_dir.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 
 #include "base/dir.h"
 #include "base/wild.h"
-#include "data_dir.h"
+#include "support/data_dir.h"
 
 namespace fs = std::filesystem;
 using texts = std::vector<std::string>;

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "core/vars.h"
-#include "data_dir.h"
+#include "support/data_dir.h"
 
 TEST(Paths, UsersAndGroupsLieWhereTheyWereAlwaysStored) {
     data_dir dir;

@@ -10,7 +10,7 @@
 
 #include "base/dlib.h"
 #include "base/mfile.h"
-#include "data_dir.h"
+#include "support/data_dir.h"
 #include "support/process.h"
 
 using texts = std::vector<std::string>;

@@ -5,12 +5,12 @@
 #include <gtest/gtest.h>
 
 #include "set_clock.h"
-#include "support/loaded_settings.h"
+#include "support/data_dir.h"
 
 TEST(clock, stands_still_while_the_system_clock_is_behind_and_says_so_once) {
     set_zone("UTC0");
     set_clock(jan_5_2004);
-    const loaded_settings site;
+    const data_dir site;
     ASSERT_EQ(time_now(), jan_5_2004);
 
     set_clock(jan_5_2004 - 2);
@@ -95,7 +95,7 @@ TEST(local_time, zones_are_written_as_hours_and_minutes_east) {
         {central_europe, jun_10_2003, "+0200", 60}, {"IST-5:30", jan_5_2004, "+0530", 330},
         {"XXX0:30", jan_5_2004, "-0030", -30},      {"EST5EDT,M4.1.0,M10.5.0", jun_10_2003, "-0400", -300},
     };
-    const loaded_settings site("timezone_post x\n");
+    const data_dir site("timezone_post x\n");
     for (const auto& c : cases) {
         set_zone(c.zone);
         EXPECT_EQ(lib_timezone(c.at), c.text) << c.zone;

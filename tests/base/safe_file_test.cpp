@@ -11,7 +11,7 @@
 #include <gtest/gtest.h>
 
 #include "base/lib_file.h"
-#include "data_dir.h"
+#include "support/data_dir.h"
 
 namespace {
 

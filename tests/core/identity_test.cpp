@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "support/loaded_settings.h"
+#include "support/data_dir.h"
 #include "web/lang.h"
 
 TEST(identity, the_base_url_names_the_advertised_port_unless_it_is_the_usual_one) {
@@ -13,7 +13,7 @@ TEST(identity, the_base_url_names_the_advertised_port_unless_it_is_the_usual_one
         {"using_https true\nport_tell 443\n", "https://a.example"},
         {"using_https true\nssl_port_tell 443\n", "https://a.example:8132"},
     };
-    const loaded_settings site;
+    const data_dir site;
     for (const auto& [lines, url] : cases) {
         site.load(std::string("domain a.example\n") + lines);
         EXPECT_EQ(kalto_ref(), url);
@@ -30,7 +30,7 @@ TEST(identity, names_and_the_url_path_follow_the_program_name) {
         {"program_name Img Talk\n", "Img Talk", "ImgTalk", "/parlevo"},
         {"program_name Quick\nprogram /Helpdesk\n", "Quick", "Quick", "/Helpdesk"},
     };
-    const loaded_settings site;
+    const data_dir site;
     for (const auto& c : cases) {
         site.load(c.lines);
         EXPECT_EQ(kalto_program_name(), c.display);
@@ -39,13 +39,13 @@ TEST(identity, names_and_the_url_path_follow_the_program_name) {
     }
 
     site.load("program_name Quick\n");
-    write_file(site.dir / "lang/Test.txt", "S:Quick\n:Schnell\nS:Local\n:Hier\n");
+    write_file(site / "lang/Test.txt", "S:Quick\n:Schnell\nS:Local\n:Hier\n");
     lang_init_do("Test");
     EXPECT_EQ(kalto_iprogram() + " " + kalto_local_name(), "/schnell Hier");
 }
 
 TEST(identity, the_own_address_is_looked_up_once_for_each_load) {
-    const loaded_settings site("domain 192.0.2.7\n");
+    const data_dir site("domain 192.0.2.7\n");
     EXPECT_EQ(kalto_ip(), "192.0.2.7");
     EXPECT_EQ(ntohl(kalto_addr().sin_addr.s_addr), 0xc0000207);
     site.load("domain ::1\n");  // it has no IPv4 address, and no name server is needed to know that
@@ -57,7 +57,7 @@ TEST(identity, the_own_address_is_looked_up_once_for_each_load) {
 }
 
 TEST(identity, mail_features_need_a_relay_or_a_listener) {
-    const loaded_settings site;
+    const data_dir site;
     EXPECT_FALSE(kalto_users_can_send_email() || kalto_allow_outgoing_discussion_email());
     EXPECT_FALSE(kalto_accepts_email_instant_messages());
     site.load("smtp_host relay\nsmtp_listen true\nusers_can_send_email false\n");

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "base/lib_misc.h"
-#include "support/loaded_settings.h"
+#include "support/data_dir.h"
 #include "support/test_server.h"
 
 namespace {
@@ -30,15 +30,15 @@ TEST(settings_table, every_help_text_fits_a_comment_line_and_a_page) {
 }
 
 TEST(settings_file, a_value_is_the_rest_of_its_line) {
-    const loaded_settings site("  port \t 81  \r\n"
-                               "\n \t\n# ssl_port 1\n#ssl_port 2\n"
-                               "brand_text \"A # B\"  c\n"
-                               "brand_image\n"
-                               "testing yes\ntpl_names True\ninvite_users 1\nremote_use_ip t\n"
-                               "pull_time 1.5 hours\nmin_free_disk_space 4 GB\n"
-                               "jabber_gateway one\njabber_gateway\njabber_gateway  three \n"
-                               "local_name " +
-                               std::string(6000, 'x'));
+    const data_dir site("  port \t 81  \r\n"
+                        "\n \t\n# ssl_port 1\n#ssl_port 2\n"
+                        "brand_text \"A # B\"  c\n"
+                        "brand_image\n"
+                        "testing yes\ntpl_names True\ninvite_users 1\nremote_use_ip t\n"
+                        "pull_time 1.5 hours\nmin_free_disk_space 4 GB\n"
+                        "jabber_gateway one\njabber_gateway\njabber_gateway  three \n"
+                        "local_name " +
+                        std::string(6000, 'x'));
     EXPECT_EQ(ini_get(setting::port), "81");
     EXPECT_EQ(ini_get_int(setting::ssl_port), 8133);
     EXPECT_EQ(ini_get(setting::brand_text), "\"A # B\"  c");
@@ -57,7 +57,7 @@ TEST(settings_file, a_value_is_the_rest_of_its_line) {
 }
 
 TEST(settings_file, mistakes_are_reported_without_secrets) {
-    const loaded_settings site;
+    const data_dir site;
     std::string lines = "port 1\nport 2\nsmtp_pass hush1\nsmtp_pass hush2\nPort 3\nlog_level 5\n";
     for (int i = 0; i <= 100; i++) lines += "phone_gateway " + std::to_string(i) + "\n";
     for (int i = 0; i < 12; i++) lines += "unknown" + std::to_string(i) + "\n";
@@ -71,7 +71,7 @@ TEST(settings_file, mistakes_are_reported_without_secrets) {
     const std::string errors = site.log("error");
     EXPECT_TRUE(contains(errors, "Ini Symbol [port] defined twice - ignoring and using value [1]\n"));
     EXPECT_EQ(count_of(errors, "Too many occurrences (101) of multiple ini setting (phone_gateway)\n"), 1);
-    EXPECT_TRUE(contains(errors, "Unknown setting in " + site.file() + " (Port) \n"));
+    EXPECT_TRUE(contains(errors, "Unknown setting in " + ini_file() + " (Port) \n"));
     EXPECT_EQ(count_of(errors, "Unknown setting"), 10);
     EXPECT_FALSE(contains(site.log("info"), "(log_level)"));
     EXPECT_EQ(ini_get(setting::smtp_pass) + ini_get(setting::pull_pass), "hush1hush3");
@@ -79,7 +79,7 @@ TEST(settings_file, mistakes_are_reported_without_secrets) {
 }
 
 TEST(settings_reload, rebuilds_all_but_the_fixed_settings) {
-    const loaded_settings site("hid 7\nport 81\nauto_login a\n");
+    const data_dir site("hid 7\nport 81\nauto_login a\n");
     ASSERT_TRUE(ini_set_by_name("max_chans", "5"));
     site.load("hid 8\nauto_login b\n");
     EXPECT_TRUE(ini_should_restart());
@@ -93,9 +93,9 @@ TEST(settings_reload, rebuilds_all_but_the_fixed_settings) {
     EXPECT_EQ(ini_get(setting::hid), "7");
 
     // Gone, and there but unreadable.
-    unlink(site.file().c_str());
+    unlink(ini_file().c_str());
     EXPECT_FALSE(ini_load());
-    ini_setini(site.dir.path());
+    ini_setini(site.path());
     EXPECT_FALSE(ini_load());
     EXPECT_EQ(ini_get_int(setting::port), 82);
 
@@ -115,7 +115,7 @@ TEST(settings_command_line, wins_over_generated_values_which_win_over_the_file) 
     ini_set_test_value(20);
     const std::string lines =
         "#zelvik_auto_ini_values\ndomain file\nlanguages file\nhid 3\nport 81\ndebug f\nauto_login a\n";
-    const loaded_settings site(lines);
+    const data_dir site(lines);
     site.load(lines);
     EXPECT_FALSE(ini_should_restart());
     EXPECT_EQ(ini_get(setting::path), here.path());
@@ -154,7 +154,7 @@ TEST(settings_command_line, the_default_file_is_beside_the_program_or_in_etc) {
 }
 
 TEST(settings_access, by_name_by_row_and_by_the_wrong_type) {
-    const loaded_settings site("phone_gateway a\nphone_gateway b\n");
+    const data_dir site("phone_gateway a\nphone_gateway b\n");
     EXPECT_EQ(ini_get_by_name("PORT"), "8132");
     EXPECT_EQ(ini_get_by_name("tpl_cache") + "/" + ini_get_by_name("testing"), "checked/");
     EXPECT_EQ(ini_get_by_name("Common Settings"), "");

@@ -6,7 +6,7 @@
 #include "base/lib_path.h"
 #include "core/changes.h"
 #include "core/ini_docs.h"
-#include "support/loaded_settings.h"
+#include "support/data_dir.h"
 #include "web/lang.h"
 #include "web/tpl.h"
 
@@ -26,9 +26,9 @@ constexpr const char* history = "# d 9.9a a comment\n"
 
 class manual : public testing::Test {
 protected:
-    void SetUp() override { ASSERT_EQ(chdir(site.dir.path().c_str()), 0); }
+    void SetUp() override { ASSERT_EQ(chdir(site.path().c_str()), 0); }
 
-    const loaded_settings site{"program_name Chatter\n"};
+    const data_dir site{"program_name Chatter\n"};
 };
 
 }  // namespace
@@ -92,7 +92,7 @@ TEST_F(manual, the_help_page_shows_the_clients_changes_translated_and_under_the_
     tpl_set_callback2(changes_cb2);
     tpl_set_callback3(changes_cb3);
     const std::string page = tpl_show_text("changes.htm");
-    EXPECT_TRUE(contains(page, "Version 2.9e</strong> <span class=\"quiet\">Monday, January 5 2004</span></p>\n"
+    EXPECT_TRUE(contains(page, "Version 2.9e</strong> <span class=\"quiet\">Mon, Jan 5 2004</span></p>\n"
                                "<h2>New</h2>\n<ul>\n<li>Nichts</li>\n</ul>\n"
                                "<h2>Fixed</h2>\n<ul>\n<li>Chatter flackert nicht</li>\n</ul>\n"))
         << page;

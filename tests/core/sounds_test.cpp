@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "admin/unpile.h"
-#include "support/loaded_settings.h"
+#include "support/data_dir.h"
 #include "web/lang.h"
 
 namespace {
@@ -13,16 +13,16 @@ namespace {
 class sounds : public testing::Test {
 protected:
     void SetUp() override {
-        write_file(site.dir / "lang/English.txt", "");
-        write_file(site.dir / "lang/Test.txt",
+        write_file(site / "lang/English.txt", "");
+        write_file(site / "lang/Test.txt",
                    "S:Bell.wav\n:Glocke.wav\nS:Default.wav\n:Standard.wav\nS:Horn.wav\n:Bell.wav\n");
         lang_init_do("English,Test");
         for (const char* name : {"Horn.wav", "Default.wav", "Bell.wav", "notes.txt"}) write_file(file(name), name);
         sounds_init();
     }
-    std::string file(const std::string& name) const { return site.dir / ("sounds/" + name); }
+    std::string file(const std::string& name) const { return site / ("sounds/" + name); }
 
-    const loaded_settings site;
+    const data_dir site;
 };
 
 }  // namespace
@@ -60,8 +60,8 @@ TEST_F(sounds, the_list_and_its_default_follow_the_directory_at_each_rebuild) {
 
 TEST_F(sounds, each_language_gets_a_pile_under_its_own_names) {
     ASSERT_TRUE(sounds_build());
-    ASSERT_TRUE(unpile(file("Test.dat"), site.dir / "out/"));
-    EXPECT_EQ(read_file(site.dir / "out/Glocke.wav"), "Bell.wav");
-    EXPECT_EQ(read_file(site.dir / "out/Bell.wav"), "Horn.wav");
+    ASSERT_TRUE(unpile(file("Test.dat"), site / "out/"));
+    EXPECT_EQ(read_file(site / "out/Glocke.wav"), "Bell.wav");
+    EXPECT_EQ(read_file(site / "out/Bell.wav"), "Horn.wav");
     EXPECT_TRUE(file_exists(file("English.dat")));
 }

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "support/loaded_settings.h"
+#include "support/data_dir.h"
 
 namespace {
 
@@ -26,7 +26,7 @@ protected:
         if (!etc.mounted()) GTEST_SKIP() << "no mounts here";
     }
 
-    const loaded_settings site{"debug true\nsmtp_port 26\nsmtp_user_base own-\ndomain own.example\n"};
+    const data_dir site{"debug true\nsmtp_port 26\nsmtp_user_base own-\ndomain own.example\n"};
     const small_disk etc{"/etc", 64};
 };
 

@@ -7,7 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "base/bytes.h"
-#include "support/loaded_settings.h"
+#include "support/data_dir.h"
 #include "support/test_server.h"
 
 namespace {
@@ -24,8 +24,8 @@ protected:
         ASSERT_EQ(utime(path.c_str(), &times), 0);
     }
 
-    const loaded_settings site;
-    const std::string file = site.dir / "work/vars.dat", backup = file + "2";
+    const data_dir site;
+    const std::string file = site / "work/vars.dat", backup = file + "2";
 };
 
 }  // namespace
@@ -118,7 +118,7 @@ TEST_F(counters, a_damaged_file_gives_way_to_the_backup_and_a_damaged_backup_to_
 }
 
 TEST_F(counters, a_full_disk_leaves_both_files_as_they_were) {
-    const small_disk disk(site.dir / "work", 64);
+    const small_disk disk(site / "work", 64);
     if (!disk.mounted()) GTEST_SKIP() << "no mounts here";
     save_uid(1);
     save_uid(2);
@@ -126,7 +126,7 @@ TEST_F(counters, a_full_disk_leaves_both_files_as_they_were) {
     disk.fill();
     vars.last_uid = 3;
     EXPECT_FALSE(vars_save());
-    EXPECT_TRUE(contains(site.log("error"), "could not write to {" + site.dir / "work/vars.tmp}"));
+    EXPECT_TRUE(contains(site.log("error"), "could not write to {" + site / "work/vars.tmp}"));
     EXPECT_EQ(uid_in(file), 2u);
     EXPECT_EQ(uid_in(backup), 1u);
 }
