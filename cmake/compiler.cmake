@@ -26,6 +26,7 @@ if(PARLEVO_FUZZ)
     add_link_options(-fsanitize=fuzzer-no-link)
     if(CMAKE_CXX_COMPILER_VERSION VERSION_LESS 15)
         include_directories(BEFORE SYSTEM ${PROJECT_SOURCE_DIR}/tests/fuzz/clang14)
+        list(PREPEND CMAKE_CXX_COMPILER_LAUNCHER ${PROJECT_SOURCE_DIR}/tests/fuzz/clang14/compile.sh)
     endif()
 endif()
 
