@@ -134,9 +134,19 @@ void serve_download(chan& c, std::string_view name) {
 
 // ---- Static files
 
+std::string logged_mapping(const char* kind, std::string_view path, std::string file) {
+    dmsg("%s was=[%s]\n", kind, std::string(path).c_str());
+    dmsg("%s is=[%s]\n", kind, file.c_str());
+    return file;
+}
+
 std::string image_file(std::string_view path) {
     if (path.starts_with("img/itest") && ini_true(setting::testing)) path = "img/plus.gif";
-    return cmd_real_image_name(path);
+    return logged_mapping("img", path, cmd_real_image_name(path));
+}
+
+std::string sound_file(std::string_view path) {
+    return logged_mapping("sound", path, sound_real_name(path));
 }
 
 std::string template_source(std::string_view path) {
@@ -151,8 +161,8 @@ struct static_tree {
 
 // Nothing else of the data directory is ever served.
 constexpr static_tree static_trees[] = {
-    {"img/", image_file, true}, {"sounds/", sound_real_name, true}, {"include/", file_root, true},
-    {"js/", file_root, true},   {"css/", file_root, true},          {"tplsource/", template_source, false},
+    {"img/", image_file, true}, {"sounds/", sound_file, true}, {"include/", file_root, true},
+    {"js/", file_root, true},   {"css/", file_root, true},     {"tplsource/", template_source, false},
 };
 
 // ---- Commands that name a template in the field of their own name

@@ -84,6 +84,7 @@ void resume(int chan_id, wait_answer answer) {
         cur.chan = nullptr;
     } else if (c->wait_raw_handler) {
         run_handlers(*c, answer);
+        cmd_request_reset();
         if (c->type == chan_type::http) web_request_finish(*c);
     } else {
         resume_web_request(*c, answer);

@@ -15,6 +15,7 @@ namespace {
 
 constexpr std::string_view crlf = "\r\n";
 constexpr size_t max_header_bytes = 400;
+constexpr size_t max_uploads = 1000;  // far above any form; one body has room for enough files to stall the loop
 constexpr size_t boundary_dashes = 15, boundary_digits = 10, max_boundary_bytes = 179;
 
 size_t upload_count = 0;
@@ -104,7 +105,7 @@ bool upload_store(std::string_view field, std::string_view data) {
 
 void part_decode(std::string_view part) {
     const part_head found = take_headers(part);
-    if (found.is_file && upload_store(found.field, part)) return;
+    if (found.is_file && (upload_count == max_uploads || upload_store(found.field, part))) return;
     if (found.field.empty()) return;
     part = part.substr(0, form_max_field_bytes);
     if (part.size() >= crlf.size()) part.remove_suffix(crlf.size());

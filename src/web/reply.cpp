@@ -342,7 +342,10 @@ void cmd_web_file2(chan& c, const std::string& path, std::string_view content_ty
         return send_not_found(c, path);
     }
     std::string_view data = bytes;
-    if (strip_signature) data.remove_prefix(encrypt_lib_extract_signature(data));
+    if (strip_signature) {
+        data.remove_prefix(encrypt_lib_extract_signature(data));
+        tmsg("sig_len=%d\n", int(bytes.size() - data.size()));
+    }
     data = resume(head, data);
     end_head(head, data.size());
     queue_reply(c, head, data, "web_file");

@@ -62,7 +62,9 @@ void remember(const char* cookie, const std::string& choice) {
 // What the request chooses by the field, which is then remembered, or has chosen before; "" for neither.
 std::string visitor_choice(std::string_view field, const char* cookie) {
     const std::string& asked = form_find(field);
-    if (asked.empty()) return cookie_find(cur.chan, cookie);
+    const std::string kept = cookie_find(cur.chan, cookie);
+    if (log_debug()) dmsg("cookie=[%s] form=[%s]\n", kept.c_str(), asked.c_str());
+    if (asked.empty()) return kept;
     remember(cookie, asked);
     return asked;
 }

@@ -136,6 +136,15 @@ TEST_F(form, uploads_arrive_byte_for_byte_and_go_with_the_request) {
     for (size_t n = 0; n <= files.size(); n++) EXPECT_FALSE(lib_file_read(attach_fname(n))) << n;
 }
 
+TEST_F(form, a_body_of_countless_files_stores_only_the_first_thousand) {
+    std::string body;
+    for (int n = 1; n <= 1001; n++) body += file_part("f" + std::to_string(n), "x");
+    form_decode_body(multipart, body + cgi_mime_parameter("text", "kept", "B") + "--B--\r\n");
+    EXPECT_NE(form_find_attachment("f1000"), "");
+    EXPECT_EQ(form_find("f1001"), "");
+    EXPECT_EQ(form_find("text"), "kept");
+}
+
 TEST_F(form, only_uploads_and_declared_files_are_attachments) {
     write("users.dat", "secret");
     form_decode_body(multipart, file_part("file", "ABC") + cgi_mime_parameter("stolen", path("users.dat"), "B") +
