@@ -51,6 +51,14 @@ stretch field_value(std::string_view text, size_t equals) {
     return {equals + 1, end};
 }
 
+// The link to a user's own download: /files/u_<user>/<password, scrambled with his name>/<file>
+stretch download_password(std::string_view text, size_t path_begin) {
+    const std::string_view path = str_until(text.substr(path_begin), " ?\r\n");
+    const size_t user_end = path.find('/', sizeof "/files/"), password_end = path.rfind('/');
+    if (user_end == path.npos || password_end == user_end) return {};
+    return {path_begin + user_end + 1, path_begin + password_end};
+}
+
 // The commands and headers whose arguments are credentials.
 bool ends_with_login_word(std::string_view before) {
     if (before.empty()) return false;
@@ -64,6 +72,7 @@ bool ends_with_login_word(std::string_view before) {
 // The secret that the character at this position announces, if it does.
 stretch secret_after(std::string_view text, size_t at) {
     if (text[at] == '=') return field_value(text, at);
+    if (text.substr(at).starts_with(" /files/u_")) return download_password(text, at + 1);
     if (!ends_with_login_word(text.substr(0, at))) return {};
     bool is_header = lib_stri_ends_with(text.substr(0, at), "authorization");
     return is_header == (text[at] == ':') ? rest_of_line(text, at + 1) : stretch{};

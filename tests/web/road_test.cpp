@@ -82,7 +82,8 @@ TEST(road, a_visitor_is_routed_by_his_path) {
 }
 
 TEST(road, static_files_come_from_their_own_trees_only) {
-    test_server server("image_cache_control max-age=5\ndirect_discussion_group_file_access false");
+    test_server server(
+        "log_tcp_data on 10MB 2 flush\nimage_cache_control max-age=5\ndirect_discussion_group_file_access false");
     write_plain_pages(server);
     for (const char* name : {"img/a.gif", "img/Español/Blue/a.gif", "img/Español/b.gif", "img/Blue/c.gif", "css/a.css",
                              "sounds/Default.wav", "im_setup.exe"})
@@ -103,7 +104,9 @@ TEST(road, static_files_come_from_their_own_trees_only) {
                    {"/files/client/setup.exe?path=a%22%20/run", "Invalid request (path)\n"},
                    {"/files/12/345", "Unauthenticated access to discussion group files is not available unless the "
                                      "administrator turns on the direct_discussion_group_file_access setting\r\n"}});
-    EXPECT_FALSE(contains(server.read("log/info.log"), "scrambled"));
+    const std::string logs = server.read("log/info.log") + server.read("log/tcp_data.log");
+    EXPECT_TRUE(contains(logs, "GET /files/u_ann/***"));
+    EXPECT_FALSE(contains(logs, "scrambled"));
 
     const http_reply style = server.get("/css/a.css");
     EXPECT_TRUE(style.header("Content-Type").starts_with("text/css"));
