@@ -85,7 +85,7 @@ bool cmd_require_cookies();
 void cmd_set_cur_uid(int uid);
 void cmd_set_cur_user(int hid, int uid, std::string_view display);
 
-// ---- Sessions
+// ---- Sessions. Whoever makes a connection current outside cmd_web ends with cmd_request_done (cmd.h).
 
 // Makes the connection current and reads from the request's fields whether the desktop client sent it, which version
 // that is and which it needs of us. Selects the client's or the browser's templates.
