@@ -3,7 +3,7 @@
 
 #include <algorithm>
 #include <climits>
-#include <map>
+#include <unordered_map>
 
 #include "base/emsg.h"
 #include "base/lib_time.h"
@@ -42,7 +42,7 @@ constexpr type_row types[] = {
     {"jabber_server_outgoing", true},
 };
 
-std::map<int, std::unique_ptr<chan>> chans;  // by id, so the oldest first
+std::unordered_map<int, std::unique_ptr<chan>> chans;  // by id
 int last_id = first_id - 1;
 std::vector<chan*> peers;                  // those with a host id, in the order they got it
 std::vector<int> just_closed;              // since the last pass ended
@@ -85,7 +85,7 @@ chan* chan_new(chan_class limit) {
         return nullptr;
     }
     int id = next_id();
-    chan& c = *chans.emplace_hint(chans.end(), id, std::make_unique<chan>())->second;
+    chan& c = *(chans[id] = std::make_unique<chan>());
     c.id = id;
     c.created = c.last_activity = c.last_read = c.last_write = time_now();
     dmsg("created chan %d\n", id);
@@ -149,8 +149,9 @@ chan* chan_find(int id) {
 std::vector<chan*> chan_getlist() {
     std::vector<chan*> list;
     list.reserve(chans.size());
-    for (auto entry = chans.rbegin(); entry != chans.rend(); ++entry)
-        if (entry->second->listed) list.push_back(entry->second.get());
+    for (const auto& [id, c] : chans)
+        if (c->listed) list.push_back(c.get());
+    std::ranges::sort(list, std::greater(), &chan::id);
     return list;
 }
 
