@@ -1,0 +1,20 @@
+// user_jobs.h: work on all users at once: reporting them to the master server, deleting unused accounts, and following
+// a change of our host id. A _continue does one step of a background job, and is false when there was none to do.
+#pragma once
+
+#include "users/uinfo.h"
+
+void user_register(const Uinf& u);  // sends one of our users to the master, if there is a link
+void user_register_all_begin();     // all whose latest change the master has not confirmed
+bool user_register_all_continue();
+// Marks all our users as changed; with `start`, begins to send them. False when one could not be written.
+bool users_register(bool start);
+
+void users_delete_aged_begin();  // as the settings delete_accounts_not_used and delete_accounts_never_used say
+bool users_delete_aged_continue();
+constexpr bool user_del_aged_testing() {
+    return false;
+}  // a switch for tests that lifts the least ages; off in a release
+
+// At the start, before the table is loaded. It may be run again after it has failed or was interrupted.
+[[nodiscard]] bool user_change_hid(int old_hid, int new_hid);
