@@ -289,6 +289,11 @@ tpl_value help_page_value(const tpl_name& name) {
     return {tpl_use_lookup(nullptr, name.text.substr(available.size())) == true ? "true" : ""};
 }
 
+// Any link can claim to come from the desktop client, but what stands under pages/ is HTML all the same.
+bool writes_records() {
+    return cur.is_zelvik_client && !file_is_pages();
+}
+
 // The request's own "tpl_set_" fields come after the site's variables: otherwise a link could send the login form,
 // or the scripts of any page, to another server.
 tpl_value page_value(const tpl_name& name, std::string& computed) {
@@ -298,7 +303,7 @@ tpl_value page_value(const tpl_name& name, std::string& computed) {
 
     constexpr std::string_view user_field = "user_";
     if (const std::string* value = find_in(tpl_vars.input, name))
-        computed = cur.is_zelvik_client ? *value : lib_html_encode(*value);
+        computed = writes_records() ? *value : lib_html_encode(*value);
     else if (name.text.starts_with(user_field))
         computed = user_get_user_value(name.text.substr(user_field.size())).value_or("");
     else if (name.text.starts_with("use_"))

@@ -105,6 +105,8 @@ TEST_F(TemplateVariables, ALinkCannotPutMarkupOrAddressesIntoAPage) {
         {{"title", "&quot;&gt;&lt;b&gt;"}, {"u_head_tags", ""}, {"js_ref", ""}, {"is_validated_message", ""}});
     cmd_set_client_mode(true);
     EXPECT_EQ(tpl_get("title"), "\"><b>");
+    file_set_is_pages(true);
+    EXPECT_EQ(tpl_get("title"), "&quot;&gt;&lt;b&gt;");
     tpl_clear_input();
     EXPECT_EQ(tpl_get("title"), "");
 }
