@@ -60,6 +60,7 @@ void cmd_ok2(bool success, std::string_view message) {
     }
     imsg("cmd_ok(%d,%s)\n", success, std::string(message).c_str());
     tpl_set("is_validated_message", "true");
+    tpl_set_on("is_failure", !success);
     tpl_set_no_script("message", message);
     if (cur.is_zelvik_client && !success)
         tpl_show("not_ok.htm");

@@ -142,6 +142,13 @@ std::string with_commas(std::string_view number) {
     return lib_comma(str_to_int64(number));
 }
 
+// However many bytes it has.
+std::string first_letter(std::string_view text) {
+    size_t length = std::min<size_t>(1, text.size());
+    while (length < text.size() && (text[length] & 0xc0) == 0x80) length++;
+    return std::string(text.substr(0, length));
+}
+
 std::string table_cell(std::string_view text) {
     return std::string(text.empty() ? "&nbsp;" : text);
 }
@@ -214,6 +221,7 @@ constexpr tpl_computed_name computed_names[] = {
     {prefix, "default_pref_", [](std::string_view name) -> answer { return user_get_default_pref_value(name); }},
     {prefix, "document_writeln_begin", switching<tpl_set_script_mode, true>},
     {prefix, "document_writeln_end", switching<tpl_set_script_mode, false>},
+    {prefix, "first_letter_", converted<first_letter>},
     {prefix, "html_encode_", converted<lib_html_encode>, in_help},
     {prefix, "html_encode2_", converted<lib_html_encode2>},
     {prefix, "html_ref_encode_", converted<lib_html_replace>},

@@ -1,0 +1,136 @@
+// What every page gets. A page asks for it with data- attributes, which docs/pages.md lists, and has no script of its
+// own. Links and forms work without any of this.
+"use strict";
+
+const parlevo = (() => {
+  const all = (selector, root = document) => [...root.querySelectorAll(selector)];
+  const parse = (html) => new DOMParser().parseFromString(html, "text/html");
+
+  // Fails when the server cannot be reached or does not answer in time.
+  async function fetchPage(address, options = {}) {
+    const reply = await fetch(address, { cache: "no-store", signal: AbortSignal.timeout(30000), ...options });
+    if (!reply.ok) throw new Error(reply.statusText);
+    return parse(await reply.text());
+  }
+
+  // ---- Regions that follow the news
+
+  const isTyped = (field) => field.value !== field.defaultValue;
+  const textFields = (root) => all("textarea, input:not([type=hidden], [type=checkbox], [type=radio])", root);
+
+  // What makes a link or control the same one in a newer copy of its page, whose links have a newer token.
+  function identity(element) {
+    const address = (element.getAttribute("href") ?? "").replace(/\btok=[^&]*/, "");
+    return element.id || [element.tagName, address, element.name, element.value].join(" ");
+  }
+
+  // Ticks, choices and the keyboard's place stay. A region in which somebody has typed stays as it is.
+  function renew(region, page) {
+    const fresh = page.getElementById(region.id);
+    if (!fresh || textFields(region).some(isTyped)) return;
+    const boxes = "[type=checkbox], [type=radio]";
+    const changed = all(boxes, region).filter((box) => box.checked !== box.defaultChecked);
+    const ticks = new Map(changed.map((box) => [identity(box), box.checked]));
+    const choices = new Map(all("select", region).map((list) => [list.name, list.value]));
+    const focused = document.hasFocus() && region.contains(document.activeElement) && identity(document.activeElement);
+
+    region.replaceChildren(...fresh.childNodes);
+    for (const box of all(boxes, region)) box.checked = ticks.get(identity(box)) ?? box.checked;
+    for (const list of all("select", region)) list.value = choices.get(list.name) ?? list.value;
+    all("a, button, input, select", region).find((each) => identity(each) === focused)?.focus({ preventScroll: true });
+    followTicks();
+  }
+
+  document.addEventListener("parlevo:news", ({ detail: kinds }) => {
+    const pages = new Map();
+    for (const region of all("[data-live]")) {
+      if (!region.dataset.live.split(" ").some((kind) => kinds.includes(kind))) continue;
+      const source = region.dataset.source;
+      if (!pages.has(source)) pages.set(source, fetchPage(source));
+      pages.get(source).then((page) => renew(region, page), () => {});  // the frame reports a lost connection
+    }
+  });
+
+  // ---- Forms
+
+  const rowBoxes = (form) => [...form.elements].filter((each) => each.matches(".line > [type=checkbox]"));
+
+  function followTicks() {
+    for (const control of all("[data-needs-tick]")) control.disabled = !rowBoxes(control.form).some((box) => box.checked);
+  }
+
+  document.addEventListener("change", ({ target }) => {
+    if (target.matches("[data-tick-all]")) for (const box of rowBoxes(target.form)) box.checked = target.checked;
+    if (target.matches("[data-submit]")) target.form.requestSubmit();
+    followTicks();
+  });
+
+  let submitted = null;
+
+  document.addEventListener("submit", (event) => {
+    const question = event.submitter?.dataset.confirm ?? event.target.dataset.confirm;
+    if (question && !confirm(question)) return event.preventDefault();
+    submitted = event.target;
+  });
+
+  addEventListener("beforeunload", (event) => {
+    const unsent = all("form[data-unsent]").filter((form) => form !== submitted);
+    if (unsent.some((form) => textFields(form).some(isTyped))) event.preventDefault();
+    submitted = null;
+  });
+
+  document.addEventListener("keydown", (event) => {
+    if (event.key === "Enter" && (event.ctrlKey || event.metaKey) && event.target.matches("textarea"))
+      event.target.form?.requestSubmit(event.target.form.querySelector("button:not([type=button])"));
+  });
+
+  document.addEventListener("click", ({ target }) => {
+    if (target.closest("[data-back]")) history.back();
+  });
+
+  // ---- A list stays where it was while one of its rows after the other is opened
+
+  function keepScroll(pane) {
+    const key = "parlevo.scroll." + pane.dataset.keepScroll;
+    pane.scrollTop = Number(sessionStorage.getItem(key));
+    addEventListener("pagehide", () => sessionStorage.setItem(key, pane.scrollTop));
+  }
+
+  // ---- Windows
+
+  // Null for a page that stands alone, or in the frames of another site.
+  function frameWindow() {
+    for (let each = window; each; each = each.frameElement?.ownerDocument.defaultView)
+      if (each.document.body?.classList.contains("frame")) return each;
+    return null;
+  }
+
+  if (frameWindow()) document.documentElement.classList.add("framed");
+
+  document.addEventListener("DOMContentLoaded", () => {
+    followTicks();
+    all("[data-keep-scroll]").forEach(keepScroll);
+    for (const button of all("[data-back]")) button.hidden = history.length < 2;
+    if ("close" in document.body.dataset && opener) close();
+  });
+
+  return { all, fetchPage, renew, frameWindow };
+})();
+
+// The server's own answers call these by name.
+
+function AltOpenWindow(address, name) {
+  return open(address, name);
+}
+
+function FindFrame(name) {
+  const frame = parlevo.frameWindow();
+  if (!frame || ["menu", "main_frame", frame.name].includes(name)) return frame;
+  return frame.document.getElementsByName(name)[0]?.contentWindow ?? null;
+}
+
+function Logout() {
+  const frame = parlevo.frameWindow();
+  if (frame) frame.location.assign(frame.document.body.dataset.logout);
+  else close();
+}
