@@ -192,3 +192,7 @@ const std::string& chan_remote_ip(chan& c) {
     if (c.remote_ip.empty() || c.remote_ip == unknown_address) c.remote_ip = tcp_remoteip(c.fd);
     return c.remote_ip;
 }
+
+std::string chan_my_ip(int fd) {
+    return fd == 0 ? lang_get("Unknown") : tcp_myip(fd);
+}

@@ -205,6 +205,7 @@ void chan_for_each_slave(const std::function<void(chan&)>& visit);  // server li
 const char* chan_type_name(chan_type type);
 bool chan_log_data(const chan& c);           // whether its traffic goes to the tcp_data log
 const std::string& chan_remote_ip(chan& c);  // dotted, or "unknown"
+std::string chan_my_ip(int fd);              // the local address, for a page
 
 // Output
 

@@ -126,6 +126,12 @@ void web_request(int request_id, int arg, const web_target& to, std::string_view
     web_request2(request_id, arg, to, body, std::move(on_result), raw, "");
 }
 
+void chan_test_cb(const web_result& result) {
+    int length = static_cast<int>(result.text.size());
+    tmsg("chan_test_cb(%d,%d,%d,%d) %d bytes [%s]\n", result.request_id, result.arg, result.ok, result.final, length,
+         std::string(result.text).c_str());
+}
+
 void web_request_response_process(chan& c) {
     end_request(c, true, c.body);
 }

@@ -25,6 +25,7 @@ void web_request2(int request_id, int arg, const web_target& to, std::string_vie
                   bool raw, std::string_view boundary);
 void web_request(int request_id, int arg, const web_target& to, std::string_view body, web_result_callback on_result,
                  bool raw);
+void chan_test_cb(const web_result& result);  // for trying a peer out: logs the result
 
 // For the channel layer: the three ways in which a request ends.
 void web_request_response_process(chan& c);
