@@ -12,6 +12,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstring>
+#include <map>
 #include <thread>
 #include <utility>
 
@@ -26,6 +27,15 @@ constexpr size_t command_chars = 998;
 constexpr auto kill_wait = 50s, release_wait = 10s;
 constexpr auto end_poll_interval = 10ms;
 constexpr int output_wait_s = 600;
+
+// Who started each child with pipes. Those started before the server detached are no longer its children, and
+// waitpid knows nothing of them.
+std::map<pid_t, pid_t> parent_of;
+
+bool started_before_detach(pid_t pid) {
+    const auto found = parent_of.find(pid);
+    return found != parent_of.end() && found->second != getpid();
+}
 
 void close_end(int& fd) {
     if (fd >= 0) close(std::exchange(fd, -1));
@@ -136,6 +146,9 @@ spawned lib_spawn(std::string_view command, const std::vector<std::string>& envi
         _exit(0);
     }
 
+    std::erase_if(parent_of, [](const auto& entry) { return !spawn_pid_isalive(entry.first); });
+    parent_of[pid] = getpid();
+
     spawned child;
     child.pid = pid;
     child.to_child = std::exchange(input.writing(), -1);
@@ -189,7 +202,10 @@ void spawn_close(int& fd) {
 
 // "No such child" means ended too: someone else has collected it.
 bool spawn_isalive(pid_t pid) {
-    return pid > 0 && waitpid(pid, nullptr, WNOHANG) == 0;
+    const bool alive =
+        started_before_detach(pid) ? spawn_pid_isalive(pid) : pid > 0 && waitpid(pid, nullptr, WNOHANG) == 0;
+    if (!alive) parent_of.erase(pid);  // its number may go to a stranger
+    return alive;
 }
 
 bool spawn_pid_isalive(pid_t pid) {
@@ -204,6 +220,7 @@ void spawn_kill(pid_t pid) {
     }
     imsg("killing slave process, handle %d\n", pid);
     if (kill(pid, SIGKILL) != 0) imsg("*** Warning *** kill(%d) Failed, %s\n", pid, strerror(errno));
+    parent_of.erase(pid);  // only a child of this very process can be waited for
     if (!ends_within(pid, kill_wait)) imsg("** Process %d resisted killing\n", pid);
 }
 
