@@ -6,31 +6,56 @@ set -eu
 tree=$(cd "$(dirname "$0")" && pwd)
 port=${2:-}
 case $port in
-*[!0-9]*) echo "Usage: $0 [DIRECTORY [PORT]]   (\"$port\" is not a port number)" >&2; exit 2 ;;
+0* | *[!0-9]* | ??????*) port=65535 ;;
 esac
+if [ "${port:-1}" -ge 65535 ]; then
+    echo "Usage: $0 [DIRECTORY [PORT]]   (\"$2\" is not a port number from 1 to 65534)" >&2
+    exit 2
+fi
 mkdir -p "${1:-$tree/run}"
 dir=$(cd "${1:-$tree/run}" && pwd)
 
 cd "$tree"
 . tools/packages.sh
 need_packages $build_packages
-cmake --preset release -B build/run -DBUILD_TESTING=OFF -DPARLEVO_WERROR=OFF --log-level=WARNING >/dev/null
-cmake --build build/run --target programs
-tools/lay_out.sh build/run/bin "$dir"
+mkdir -p build
+(
+    flock 9  # several servers may be started at once
+    [ -e build/run/build.ninja ] ||
+        cmake --preset release -B build/run -DBUILD_TESTING=OFF -DPARLEVO_WERROR=OFF --log-level=WARNING >/dev/null
+    cmake --build build/run --target programs
+    tools/lay_out.sh build/run/bin "$dir"
+) 9>build/run.lock
 
 settings=$dir/parlevosvr.ini
-if [ ! -e "$settings" ]; then
-    (umask 077 && printf 'path %s\ndomain localhost\n' "$dir" >"$settings")
-    port=${port:-8132}
-fi
+[ -e "$settings" ] || (umask 077 && : >"$settings")  # it will hold passwords
+
+has() { grep -Eq "^$1([[:space:]]|\$)" "$settings"; }
+value() { sed -n "s/^$1[[:space:]]\{1,\}//p" "$settings" | head -n 1 | tr -d '\r'; }
+put() {
+    [ "$(value "$1")" != "$2" ] || return 0
+    sed -i -E "/^$1([[:space:]]|\$)/d" "$settings"
+    [ -z "$(tail -c 1 "$settings")" ] || echo >>"$settings"  # an unfinished last line
+    printf '%s %s\n' "$1" "$2" >>"$settings"
+}
+
+put path "$dir"
+has domain || put domain localhost
 if [ -n "$port" ]; then
-    sed -i -E '/^(port|extra_ports|ssl_port|extra_ssl_ports)([[:space:]]|$)/d' "$settings"
-    printf 'port %d\nextra_ports %d\nssl_port %d\nextra_ssl_ports %d\n' "$port" "$port" $((port + 1)) $((port + 1)) >>"$settings"
+    put port "$port"
+    put extra_ports "$port"
+    put ssl_port $((port + 1))
+    put extra_ssl_ports $((port + 1))
+    has jabber_gateways_enabled || put jabber_gateways_enabled false  # they listen on a port of their own
 fi
-port=$(sed -n 's/^port[[:space:]]\{1,\}//p' "$settings" | head -n 1)
+port=$(value port)
+
+# Unless the settings ask for it, a server that dies is not restarted: the new one would be out of Ctrl-C's reach.
+set -- -ini "$settings" -nodetach
+has error_auto_restart || set -- "$@" -set error_auto_restart false
 
 echo
 echo "Point your browser at http://localhost:${port:-8132}/"
 echo "The first account that is created becomes the administrator. Ctrl-C stops the server."
 echo
-exec "$dir/parlevosvr" -ini "$settings" -nodetach
+exec "$dir/parlevosvr" "$@"
