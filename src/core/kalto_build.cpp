@@ -36,10 +36,16 @@ constexpr const char* source_patterns[] = {
     "sounds/*.wav",
 };
 
+// A directory that an installation does without is no error.
+std::vector<std::string> matches_of(const std::string& pattern) {
+    if (!lib_is_dir(pattern.substr(0, pattern.rfind('/') + 1))) return {};
+    return wild_find(pattern).names;
+}
+
 time_t newest_source_time() {
     time_t newest = lib_last_file_time({ini_file(), file_define("std_define.txt"), file_define("define.txt")});
     for (const char* pattern : source_patterns)
-        newest = std::max(newest, lib_last_file_time(wild_find(file_root(pattern)).names));
+        newest = std::max(newest, lib_last_file_time(matches_of(file_root(pattern))));
     return std::max(newest, kalto_check_files_recursive(file_root("help"), "*"));
 }
 
@@ -86,6 +92,7 @@ time_t kalto_check_files_recursive(const std::string& directory, const std::stri
         const std::string_view name = lib_file_name(path);
         return (name.starts_with('.') || name == "cache") && lib_is_dir(std::string(path));
     };
+    if (!lib_is_dir(directory)) return 0;
     dmsg("check_recursive(%s,%s)\n", directory.c_str(), pattern.c_str());
     std::vector<std::string> matches = wild_find(directory + "/" + pattern).names;
     dmsg("found=%d\n", int(matches.size()));

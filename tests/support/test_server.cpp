@@ -21,15 +21,6 @@ std::string first_word(const std::string& line) {
     return line.substr(0, line.find(' '));
 }
 
-// The watchdog, the lookup program and a detached server are not our children; their command lines give them away.
-void kill_all_from(const std::string& dir) {
-    std::error_code gone;
-    for (fs::directory_iterator entry("/proc", gone), end; entry != end; entry.increment(gone)) {
-        const pid_t pid = std::atoi(entry->path().filename().c_str());
-        if (pid > 0 && pid != getpid() && contains(read_file(entry->path() / "cmdline"), dir + "/")) kill(pid, SIGKILL);
-    }
-}
-
 }  // namespace
 
 test_server::test_server(std::string_view settings, long disk_kb) {
@@ -55,7 +46,27 @@ test_server::~test_server() {
         running_->signal(SIGKILL);
         wait();
     }
-    kill_all_from(dir());
+    // Until none is left: a watchdog may just be starting a new server.
+    eventually([&] {
+        const std::vector<pid_t> left = processes();
+        for (pid_t each : left) kill(each, SIGKILL);
+        return left.empty();
+    });
+}
+
+pid_t test_server::pid_on_file() const {
+    return std::atoi(read("work/parlevo.pid").c_str());
+}
+
+// The watchdog, the lookup program and a detached server are not our children; their command lines give them away.
+std::vector<pid_t> test_server::processes() const {
+    std::vector<pid_t> found;
+    std::error_code gone;
+    for (fs::directory_iterator entry("/proc", gone), end; entry != end; entry.increment(gone)) {
+        const pid_t each = std::atoi(entry->path().filename().c_str());
+        if (each > 0 && read_file(entry->path() / "cmdline").starts_with(dir() + "/")) found.push_back(each);
+    }
+    return found;
 }
 
 bool test_server::wait_for(std::string_view name, std::string_view text, std::chrono::milliseconds limit) const {

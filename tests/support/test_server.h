@@ -39,6 +39,8 @@ public:
     int end_by(int signal);  // the exit status
     int wait();              // for an end that the test has caused in another way
     pid_t pid() const { return running_->pid(); }
+    pid_t pid_on_file() const;             // also of a server that has detached or was restarted; 0 when there is none
+    std::vector<pid_t> processes() const;  // all that run from this installation
     std::string console() const { return running_->output(); }
 
     run_result tool(const std::vector<std::string>& options) const;  // parlevosvr -ini FILE options, to its end

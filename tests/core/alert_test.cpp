@@ -1,0 +1,133 @@
+// The disk guard, the report of the last run's end and the rebuild of generated files, called directly.
+#include <utime.h>
+
+#include <filesystem>
+
+#include <gtest/gtest.h>
+
+#include "core/kalto.h"
+#include "core/kalto_alert.h"
+#include "core/vars.h"
+#include "support/data_dir.h"
+#include "web/lang.h"
+
+namespace {
+
+constexpr long mb = 1024 * 1024;
+
+class Shell : public testing::Test {
+protected:
+    int alerts(const char* text) const { return count_of(dir.log("warning"), text); }
+    void date(const std::string& name, time_t time) const {
+        const utimbuf times = {time, time};
+        ASSERT_EQ(utime((dir / name).c_str(), &times), 0) << name;
+    }
+
+    data_dir dir;
+};
+
+}  // namespace
+
+TEST_F(Shell, TheDiskGuardWarnsOnceRefusesAndRecovers) {
+    imsg_close();  // the logs move to the new disk
+    const small_disk disk(dir.path(), 100 * 1024);
+    if (!disk.mounted()) GTEST_SKIP() << "this machine allows no mounts";
+    dir.load("min_free_disk_space 25 MB\n");
+    const auto leave = [&](long free_mb) { disk.fill(free_mb * mb + mb / 2); };
+
+    leave(60);
+    kalto_check_disk_space(true);
+    EXPECT_TRUE(kalto_disk_space_ok_to_add(31 * mb - 1));
+    EXPECT_FALSE(kalto_disk_space_ok_to_add(31 * mb));
+    EXPECT_EQ(alerts("Free disk space"), 0);
+
+    for (long free_mb : {40, 29}) {
+        leave(free_mb);
+        kalto_check_disk_space(true);
+    }
+    EXPECT_EQ(alerts("Free disk space is currently"), 1);
+    EXPECT_TRUE(kalto_disk_space_ok_to_add(10'000));
+    EXPECT_FALSE(kalto_disk_space_ok_to_add(10'001));
+
+    leave(24);
+    kalto_check_disk_space(false);  // somebody has asked, so it measures
+    EXPECT_FALSE(kalto_disk_space_ok());
+    EXPECT_FALSE(kalto_disk_space_ok());
+    EXPECT_FALSE(kalto_disk_space_ok_to_add(1));
+    EXPECT_EQ(alerts("dropped below minimum of 25 MB to 24 MB"), 1);
+
+    leave(25);
+    EXPECT_TRUE(kalto_disk_space_ok()) << "a refusal measures again";
+    leave(3);
+    kalto_check_disk_space(true);
+    EXPECT_FALSE(kalto_disk_space_ok());
+    EXPECT_EQ(alerts("dropped below"), 1) << "at most one alert a minute";
+
+    dir.load("min_free_disk_space 0\n");
+    kalto_check_disk_space(true);
+    EXPECT_TRUE(kalto_disk_space_ok_to_add(500 * mb));
+    leave(60);
+    dir.load("min_free_disk_space 4 GB\n");
+    kalto_check_disk_space(true);
+    EXPECT_FALSE(kalto_disk_space_ok());
+}
+
+TEST_F(Shell, TheCrashAlertNamesTheFirstCauseAndItsEvidence) {
+    dir.load("support_email help@test.example\n");
+    const struct {
+        std::vector<const char*> files;
+        std::string cause, attachment;
+    } cases[] = {
+        {{"work/did.crash", "log/crash.log.valid"},
+         "stopped due to an error and has now been restarted.\n\nTo prevent",
+         "log/crash.log"},
+        {{"work/did.crash", "work/did.hang"},
+         "stopped responding and has now been restarted. This could be",
+         "log/crash/info.log"},
+        {{"work/did.hang", "work/did.terminate"}, "stopped responding so it was stopped", "log/crash/info.log"},
+        {{"work/did.crash", "work/did.terminate", "work/did.mallocfail"},
+         "failed to allocate memory",
+         "log/crash/info.log"},
+    };
+    for (const auto& each : cases) {
+        const size_t before = dir.log("error").size();
+        for (const char* file : each.files) write_file(dir / file, "x");
+        kalto_check_crash_message();
+        kalto_check_crash_message();  // no markers now, so no alert
+        const std::string alert = dir.log("error").substr(before);
+        EXPECT_EQ(count_of(alert, "Your Parlevo server "), 1) << alert;
+        EXPECT_TRUE(contains(alert, each.cause)) << alert;
+        EXPECT_TRUE(contains(alert, "(" + dir / each.attachment + " on the server) to help@test.example")) << alert;
+        for (const char* file : each.files) EXPECT_FALSE(file_exists(dir / file)) << file;
+    }
+}
+
+TEST_F(Shell, GeneratedFilesAreBuiltWhenASourceIsNewer) {
+    dir.load("languages English");
+    lang_init();
+    const char* files[] = {"client/a.zip", "client/built.exe", "help/deep/er/a.txt", "help/cache/a.htm",
+                           "help/.hidden/a"};
+    for (const char* file : files) write_file(dir / file, "x");
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(dir.path()))
+        date(entry.path().lexically_relative(dir.path()), 1000);
+    EXPECT_TRUE(kalto_build_files(false));
+    EXPECT_EQ(vars.files_built, 1000);
+    EXPECT_FALSE(kalto_build_files(false));
+    EXPECT_TRUE(kalto_build_files(true));
+
+    time_t time = 1000;
+    for (const auto& [file, is_source] : std::initializer_list<std::pair<const char*, bool>>{
+             {"client/built.exe", false},
+             {"help/cache/a.htm", false},
+             {"help/cache", false},
+             {"help/.hidden/a", false},
+             {"client/a.zip", true},
+             {"help/deep/er/a.txt", true},
+             {"parlevosvr.ini", true},
+         }) {
+        date(file, time += 10);
+        EXPECT_EQ(kalto_build_files(false), is_source) << file;
+    }
+    std::filesystem::remove_all(dir / "help/cache");
+    EXPECT_TRUE(kalto_build_files(false));
+}
