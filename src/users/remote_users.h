@@ -1,0 +1,12 @@
+// remote_users.h: users of other servers who work here with the token of their home server. That server is asked
+// once; the record that it sends is kept here, apart from the user table, until it has not been used for half of the
+// setting relogin_expire. A pointer to one lasts until the next call of remote_user_set or remote_users_expire.
+#pragma once
+
+struct Uinf;
+
+Uinf& remote_user_set(const Uinf& user, int token);  // in place of what was kept of him
+Uinf* remote_user_get(int hid, int uid, int token);  // counts as a use
+Uinf* remote_user_get2(int hid, int uid);
+void remote_users_expire();
+void remote_user_free();
