@@ -1,7 +1,6 @@
 #include "pending/account.h"
 
 #include "pending/not_built.h"
-#include "pending/web.h"
 #include "web/chains.h"
 #include "web/cmd.h"
 #include "web/tpl.h"

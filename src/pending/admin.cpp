@@ -1,7 +1,6 @@
 #include "pending/admin.h"
 
 #include "pending/not_built.h"
-#include "pending/web.h"
 #include "web/chains.h"
 #include "web/reply.h"
 #include "web/request.h"
@@ -13,6 +12,7 @@ void cmd_web_admin_free() {}
 void cmd_generate_help_files() {}
 void cmd_set_help_vars() {}
 void cmd_show_ad() {}
+void cmd_tpl_set_image() {}
 void ad_init() {}
 void ad_reload() {}
 void ad_free() {}

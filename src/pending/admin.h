@@ -12,6 +12,7 @@ bool cmd_admin_save_password(const std::string& password);
 void cmd_web_admin_free();
 void cmd_generate_help_files();
 void cmd_set_help_vars();
+void cmd_tpl_set_image();  // the current advert, for the desktop client
 void cmd_show_ad();
 void ad_init();
 void ad_reload();

@@ -1,7 +1,10 @@
 #include "pending/client.h"
 
-#include "pending/web.h"
+#include "base/lib_misc.h"
+#include "core/chan.h"
+#include "pending/not_built.h"
 #include "web/chains.h"
+#include "web/tpl.h"
 
 bool winclient_newversion_check() {
     return false;
@@ -13,6 +16,14 @@ void cmd_tell_new_version_clear() {}
 void cmd_listen_check(chan& c) {
     cmd_not_built(c);
 }
+void cmd_update_data(chan& c) {
+    cmd_not_built(c);
+}
+void cmd_brand_data(chan& c) {
+    tpl_set_on("ver20g", c.client_version >= lib_version_to_int("2.0g"));
+    tpl_show("brand.htm");
+}
+void cmd_set_winclient_download_info(const tpl_setter&) {}
 std::string winclient_latest_short_name2() {
     return "";
 }

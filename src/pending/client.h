@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "web/page_vars.h"
+
 struct chan;
 
 bool winclient_newversion_check();
@@ -14,6 +16,9 @@ void winclient_free();
 void cmd_tell_new_version_clear();
 
 void cmd_listen_check(chan& c);
+void cmd_update_data(chan& c);
+void cmd_brand_data(chan& c);
+void cmd_set_winclient_download_info(const tpl_setter& set);
 std::string winclient_latest_short_name2();  // "" when there is no package
 int winclient_latest_version();
 std::optional<std::string> winclient_match(std::string_view name);  // the package that a request means by this name

@@ -1,6 +1,6 @@
 #include "pending/conversation.h"
 
-#include "pending/web.h"
+#include "pending/not_built.h"
 #include "web/chains.h"
 
 void talk_idle() {}

@@ -1,7 +1,10 @@
 #include "pending/discussion_pages.h"
 
-#include "pending/web.h"
+#include "pending/not_built.h"
 #include "web/chains.h"
+#include "web/form.h"
+#include "web/request.h"
+#include "web/tpl.h"
 
 void cmd_daily_rate_rec_init(int) {}
 void cmd_daily_rate_rec_clear() {}
@@ -15,6 +18,28 @@ void cmd_web_forum_do(chan& c) {
 bool user_can_read_ifile(int, const ifile_rec&, int, int) {
     return false;
 }
+
+bool cmd_use_discussions() {
+    return false;
+}
+bool cmd_use_chat_rooms() {
+    return false;
+}
+
+bool create_sub_list(int) {
+    tpl_set("no_discussions", "true");
+    tpl_set("no_chatrooms", "true");
+    return false;
+}
+void free_sub_list() {}
+void r_sub_cb() {}
+void r_sub_cb3() {}
+void r_sub_cb4() {}
+void cmd_tpl_set_item_target() {}
+void cmd_check_show_groups() {
+    if (form_def("show_groups")) tpl_set_on("no_groups", !create_sub_list(cmd_cur_uid()));
+}
+void cmd_check_show_groups_done() {}
 
 namespace {
 

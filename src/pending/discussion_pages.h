@@ -15,3 +15,17 @@ void cmd_daily_rate_rec_free();
 
 void cmd_web_forum_do(chan& c);
 bool user_can_read_ifile(int gid, const ifile_rec& file, int hid, int uid);  // -1, -1: a visitor
+
+// Whether the current user may use the feature, and has not switched it off.
+bool cmd_use_discussions();
+bool cmd_use_chat_rooms();
+
+// The user's subscriptions, as rows of a page
+bool create_sub_list(int uid);  // false when there are none
+void free_sub_list();
+void r_sub_cb();   // all
+void r_sub_cb3();  // the discussion groups
+void r_sub_cb4();  // the chat rooms
+void cmd_tpl_set_item_target();
+void cmd_check_show_groups();  // with the field "show_groups": all of the above
+void cmd_check_show_groups_done();

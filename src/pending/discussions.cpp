@@ -1,7 +1,14 @@
 #include "pending/discussions.h"
 
-#include "pending/web.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "pending/not_built.h"
 #include "web/chains.h"
+
+std::string nntp_base_ref() {
+    const int port = ini_get_int(setting::nntp_port);
+    return "news://" + kalto_domain() + (port == 119 ? "" : ":" + std::to_string(port));
+}
 
 void group_init() {}
 int group_num_local_groups(bool, bool) {

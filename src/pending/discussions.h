@@ -59,6 +59,8 @@ bool item_fts_all_continue();
 void member_remove_begin();
 bool member_remove_continue();
 
+std::string nntp_base_ref();
+
 // Attached files
 struct ifile_rec {
     std::string content_type;

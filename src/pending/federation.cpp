@@ -3,7 +3,7 @@
 #include "base/lib_misc.h"
 #include "base/safe.h"
 #include "core/identity.h"
-#include "pending/web.h"
+#include "pending/not_built.h"
 #include "web/reply.h"
 
 void slave_read(chan&) {}
@@ -57,6 +57,19 @@ std::string hosts_get_local() {
 }
 std::string hosts_get(int hid) {
     return hid == host_id() ? hosts_get_local() : "";
+}
+std::string hosts_get_local_full() {
+    return hosts_get_local_full_append(hosts_get_local());
+}
+std::string hosts_self_ref(bool ssl) {
+    ssl = ssl && kalto_ssl_port() > 0;
+    const int port = ssl ? kalto_ssl_port() : kalto_port();
+    const std::string address = (ssl ? "https://" : "http://") + kalto_domain();
+    return port == (ssl ? 443 : 80) ? address : address + ":" + std::to_string(port);
+}
+std::string hosts_get_data(int hid) {
+    if (hid != host_id()) return "";
+    return str_format("%d:%s:%d:%s", hid, kalto_domain().c_str(), kalto_port(), hosts_get_local().c_str());
 }
 bool host_from_ip_ok(int hid, int socket, std::string& reason) {
     const std::string address = lib_ip(socket);

@@ -51,6 +51,9 @@ void icqm_free_all();
 // Asking other servers, and being asked
 std::string hosts_get_local();   // our program's path
 std::string hosts_get(int hid);  // what links to that server begin with; "" when it is unknown
+std::string hosts_get_local_full();
+std::string hosts_self_ref(bool ssl);  // scheme, domain and port
+std::string hosts_get_data(int hid);   // "hid:domain:port:path"; "" when it is unknown
 bool host_from_ip_ok(int hid, int socket, std::string& reason);
 void hosts_request(int request_id, int arg, int hid, std::string_view command, std::string_view request,
                    const web_result_callback& on_result);

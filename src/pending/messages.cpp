@@ -1,8 +1,8 @@
 #include "pending/messages.h"
 
 #include "base/safe.h"
+#include "pending/not_built.h"
 #include "pending/users.h"
-#include "pending/web.h"
 #include "web/chains.h"
 
 bool umessage_addf5(const umessage_parameters&) {

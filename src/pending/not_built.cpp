@@ -17,3 +17,10 @@ void tool_not_built(const char* what) {
 void command_not_built(const char* what) {
     cmd_ok(false, not_built(what));
 }
+
+void cmd_not_built(chan&) {
+    cmd_ok(false, "That is not part of this build of the server");
+}
+void host_cmd_not_built(chan&) {
+    hprint("0 That is not part of this build of the server\r\n");
+}

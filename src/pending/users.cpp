@@ -2,7 +2,6 @@
 
 #include "core/ini.h"
 #include "pending/not_built.h"
-#include "pending/web.h"
 #include "web/chains.h"
 #include "web/lang.h"
 

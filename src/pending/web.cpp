@@ -1,7 +1,7 @@
 #include "pending/web.h"
 
+#include "pending/not_built.h"
 #include "web/chains.h"
-#include "web/reply.h"
 #include "web/request.h"
 
 void cmd_set_fixed_vars() {}
@@ -12,17 +12,9 @@ void set_global_vars(chan& c) {
 void cmd_tpl_standard_set() {}
 void cmd_free_popup_sub_cache() {}
 
-void cmd_not_built(chan&) {
-    cmd_ok(false, "That is not part of this build of the server");
-}
-void host_cmd_not_built(chan&) {
-    hprint("0 That is not part of this build of the server\r\n");
-}
-
 namespace {
 
 const command_table commands{
-    {chain::no_user, 8, "get_language", match::either, cmd_not_built},
     {chain::update, 1, "r_popup_sub", match::exact, cmd_not_built},
     {chain::local_user, 2, "quick_menu", match::either, cmd_not_built},
     {chain::local_user, 100, "cmd_main_frame", match::either, cmd_not_built},

@@ -9,7 +9,3 @@ void set_language_vars();
 void set_global_vars(chan& c);  // the browser's variables, and cmd_read_client
 void cmd_tpl_standard_set();
 void cmd_free_popup_sub_cache();
-
-// The handler of every command, and of every host command, whose folder is not built.
-void cmd_not_built(chan& c);
-void host_cmd_not_built(chan& c);

@@ -1,0 +1,36 @@
+// page_vars.h: the variables that every page has without its handler setting them: about the server, the language,
+// the browser and the session. data/vars.txt describes them for those who write templates.
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+struct chan;
+
+// ---- The common vocabulary, each part at its moment
+
+void cmd_set_fixed_vars();  // at every load of the settings
+
+using tpl_setter = std::function<void(std::string_view name, std::string_view value)>;
+// For the current language and template set: with lang_tpl_set at every load of the languages, with tpl_set when a
+// user has just changed his.
+void set_language_vars(const tpl_setter& set);
+
+void set_global_vars(chan& c);  // for every command: the browser's variables, and cmd_read_client
+void cmd_tpl_standard_set();    // once the session is accepted: token, links, date, rights. A poll gets only the token.
+
+// ---- Pieces for handlers
+
+void cmd_set_state_vars();  // is_online, is_idle, is_offline
+void cmd_tpl_browser_type_vars_set(const chan& c);
+void cmd_tpl_reset();            // tok; gid and hid from the request's fields
+void cmd_tpl_host_set(int hid);  // host_data: how to reach that server; "" for this one
+
+// PREFIX_day_options, PREFIX_mon_options and PREFIX_year_options: the <option>s of a date, up to tomorrow's year.
+void cmd_set_date_options(std::string_view prefix, int day, int month, int year, int first_year);
+
+struct calendar_day {
+    int year, month, day;  // months and days from 1
+};
+calendar_day lib_get_today();  // by the server's clock
+calendar_day lib_get_tomorrow();
