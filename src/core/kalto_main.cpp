@@ -106,7 +106,7 @@ void upgrade_languages(const std::string& pattern, const std::string& source, bo
     imsg_set_install(true);
     printf("Upgrading languages file(s) \"%s\" using \"%s\"\n", pattern.c_str(), source.c_str());
     if (replace) printf("Replacing untranslated phrases with new values from \"%s\"\n", source.c_str());
-    lang_upgrade(source, pattern, replace);
+    if (!lang_upgrade(source, pattern, replace)) exit(1);
 }
 
 constexpr const char* changes_usage =

@@ -15,7 +15,7 @@ bool lang_test_all();  // every lang/*.txt but the blank one
 // status: the number of files that could not be written or whose machine translation does not fit.
 int lang_build(int page_size, bool english_only, int one_only);
 void lang_build_test();   // -langbuildtest
-bool lang_is_building();  // the user fields are then read from user_fields.eg
+bool lang_is_building();  // phrases are then loaded as the files hold them, escapes and all
 
 // -lang_upgrade: appends the phrases of a new English file to every phrase file that the pattern matches and lacks
 // them; the former file stays as <file>.old. With replace_untranslated, entries that were never translated take the

@@ -179,6 +179,7 @@ TEST(LanguageCommands, UpgradingTwiceAppendsOnce) {
     EXPECT_EQ(site.read("lang/My.txt"), upgraded);
     EXPECT_EQ(site.read("lang/My.txt.old"), old);
     EXPECT_TRUE(contains(site.tool(upgrade).output, "Appended 0 new entries"));
+    EXPECT_EQ(site.tool({"-lang_upgrade", site.path("lang/My.txt"), site.path("missing.txt")}).status, 1);
     EXPECT_EQ(site.read("lang/My.txt"), upgraded);
 }
 
