@@ -17,6 +17,9 @@
 #include "core/kalto.h"
 #include "core/tcp_ssl.h"
 #include "core/vars.h"
+#include "users/user_import.h"
+#include "users/user_jobs.h"
+#include "users/users_file.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/reply.h"
@@ -117,7 +120,7 @@ void cmd_set_users_txt() {
 }
 
 void cmd_register_users() {
-    const bool ok = users_register();
+    const bool ok = users_register(true);
     answer_on_page(ok, ok ? "User details being resent to master server" : "Re-registering of user details failed");
 }
 
@@ -137,10 +140,11 @@ void cmd_slave_id_clear() {
 void cmd_add_users() {
     const int count = std::max(form_find_int("num_to_add"), 1);
     const std::string &base = form_find("base_name"), shown = cmd_echo(base);
-    if (uinfo_add_bulk(base, count, std::max(form_find_int("cycle_size"), 1), form_true("create_dirs")))
+    const int made = uinfo_add_bulk(base, count, std::max(form_find_int("cycle_size"), 1), form_true("create_dirs"));
+    if (made == count)
         cmd_okf(true, "Created %d users (%s0 to %s%d)", count, shown.c_str(), shown.c_str(), count - 1);
     else
-        cmd_okf(false, "Failed to create %d users beginning with %s", count, shown.c_str());
+        cmd_okf(false, "Failed to create %d users beginning with %s (%d were created)", count, shown.c_str(), made);
 }
 
 using enum manager_cmd_type;

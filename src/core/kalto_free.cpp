@@ -48,7 +48,6 @@ void free_before_channels() {
     query_free();
     online_leaveall();
     pass_fail_free();
-    user_free_option_values();
     tpl_exit();
     autosub_free();
     check_email_free_all();
@@ -62,7 +61,6 @@ void free_after_channels() {
     gindex_free_all();
     ugroup_free();
     nntp_free();
-    uinfo_clear();
     hosts_must_tell_free();
     hosts_free();
     slaves_free();

@@ -119,7 +119,6 @@ void start_modules(bool last_stop_was_clean) {
     lang_init();
 
     kalto_ini_load_done();
-    user_create_option_values();
     lib_test();
     zmalloc_test();
     uinfo_hash_load();
@@ -143,7 +142,6 @@ void start_modules(bool last_stop_was_clean) {
     slave_recheck_ini_vals();
     group_remote_clear_up_to_date();
     ad_init();
-    user_init();
     user_fields_read();
     group_categories_read();
     cmd_status_clear();

@@ -127,7 +127,6 @@ void kalto_ini_reload_do(bool fast) {
     lang_init();
     kalto_ini_load_done();
     user_add_to_all_friends_init();
-    user_create_option_values();
     ugroup_create_filters();
     const bool new_client_package = !fast && winclient_newversion_check();
 

@@ -5,34 +5,7 @@
 #include "web/chains.h"
 #include "web/lang.h"
 
-Uinf* uinfo_find(int, int, bool) {
-    return nullptr;
-}
-Uinf* uinfo_find_name(int, std::string_view, bool) {
-    return nullptr;
-}
-const std::string& uinfo_display(const Uinf& user) {
-    return user.display;
-}
-int users_num_total() {
-    return 0;
-}
-void uinfo_hash_load() {}
-void uinfo_hash_free() {}
-void uinfo_clear() {}
-void users_file_close() {}
-void user_change_hid(int, int) {}
-void user_del_list_free() {}
-void user_post_list_free() {}
 void user_add_to_all_friends_init() {}
-
-void user_init() {}
-void user_fields_read() {}
-void user_fields_free() {}
-void user_create_option_values() {}
-void user_free_option_values() {}
-void user_pgroups_load() {}
-void user_pgroups_free() {}
 
 void user_prefs_init_defaults() {}
 void user_prefs_free_full() {}
@@ -55,11 +28,6 @@ void online_leaveall() {}
 void online_free_all() {}
 void local_online_free() {}
 
-void user_status_log(print_fn) {}
-bool user_del_aged_testing() {
-    return false;
-}
-
 void auth_run() {}
 bool auth_waiting() {
     return false;
@@ -69,46 +37,13 @@ void auth_free() {}
 void ex_kill_all() {}
 void uinfo_ext_auth_fields_init() {}
 void uinfo_ext_auth_fields_free() {}
-void user_auth_translate_init() {}
-void user_auth_translate_free() {}
 void pop_open() {}
 void pop_idle() {}
 
-void users_delete_aged_begin() {}
-bool users_delete_aged_continue() {
-    return false;
-}
-void users_clean_begin() {}
-bool users_clean_continue() {
-    return false;
-}
-void user_register_all_begin() {}
-bool user_register_all_continue() {
-    return false;
-}
-
-bool user_can_use_discussions(const Uinf*) {
-    return ini_true(setting::use_discussions);
-}
-bool user_can_use_chat_rooms(const Uinf*) {
-    return ini_true(setting::use_chat_rooms);
-}
-bool user_can_use_instant_messages(const Uinf*) {
-    return ini_true(setting::use_instant_messages);
-}
-bool user_can_use_user_groups(const Uinf*) {
-    return ini_true(setting::use_user_groups) && ini_true(setting::use_instant_messages);
-}
-bool user_can_use_todo_feature(const Uinf*) {
-    return ini_true(setting::use_todo);
-}
 std::optional<std::string> user_get_user_value(std::string_view) {
     return {};
 }
 int users_num_online() {
-    return 0;
-}
-int users_num_total_local() {
     return 0;
 }
 int user_state_num_online() {
@@ -133,19 +68,6 @@ loggedin_entry* loggedin_user_find(int, int) {
     return nullptr;
 }
 
-bool uinfo_isroot(const Uinf&) {
-    return false;
-}
-const std::string& uinfo_language(const Uinf&) {
-    return lang_name(0);
-}
-int uinfo_template_set(const Uinf&) {
-    return 0;
-}
-int uinfo_time_diff(const Uinf&) {
-    return 0;
-}
-
 namespace {
 
 const command_table commands{
@@ -162,19 +84,4 @@ const command_table commands{
 
 }  // namespace
 
-user_result user_add_one_do(const std::string&, const std::string&) {
-    return {false, not_built("users")};
-}
-user_import user_add_do(const std::string&, bool) {
-    return {.reason = not_built("users")};
-}
-bool uinfo_add_bulk(const std::string&, int, int, bool) {
-    return false;
-}
-bool user_make_admin(const std::string&) {
-    return false;
-}
-bool users_register() {
-    return false;
-}
 void user_state_set(int, int, int) {}

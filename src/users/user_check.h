@@ -19,8 +19,11 @@ constexpr const char* password_forbidden = "\\\"<>&;";
 bool user_field_isvalid(std::string_view text, std::string_view forbidden);
 
 user_result username_valid(std::string_view name);
+user_result uinfo_check_name(const Uinf& u);  // the same, and it is not a discussion group's or a guest's
+user_result user_password_valid(std::string_view password);  // any is, while passwords are checked outside
+user_result user_display_valid(std::string_view display);
 
-// Required fields, choices, the name rules, password and display name. It asks neither whether another user has
+// Required fields, choices, and the three above. It asks neither whether another user has
 // the name nor for the setting min_password_length.
 user_result uinfo_check(const Uinf& u);
 

@@ -69,6 +69,7 @@ bool user_delete_with_hid(int hid);              // marks all users of that serv
 
 // ---- For the loader and the save
 
+bool uinfo_ids_valid(const Uinf& user);  // the table takes no others
 Uinf& uinfo_hash_add(Uinf user);  // one who is not in the table
 // Adds or updates, with the place of the line. A deletion that the master has confirmed takes the user out of the
 // table, unless he is ours and still has subscriptions.

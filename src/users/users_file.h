@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "users/uinfo.h"
 
@@ -11,6 +12,8 @@
 bool uinfo_hash_load();
 [[nodiscard]] bool uinfo_create_users_if_not_there(const std::string& path);
 void users_file_close();  // gives up a compaction; the next write opens the file again
+// Keeps a line that is taken out of users.dat in users.discard, for the administrator to look at.
+[[nodiscard]] bool users_file_discard(std::string_view line);
 
 // Over the line that `u` names if it fits, else at the end of the file; `u` is told its new place.
 [[nodiscard]] bool uinfo_write_to_disk(Uinf& u);

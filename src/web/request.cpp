@@ -172,14 +172,14 @@ void cmd_set_cur_chan(chan& c) {
 void cmd_set_cur_inf(Uinf* user) {
     cur.user.inf = user;
     if (!user) return cmd_lang_check();
-    const std::string& language = uinfo_language(*user);
+    const std::string& language = uinfo_gets(user, user_text::language);
     remember(language_cookie, language);
     lang_set(language);
     // Only now: each language has its own sets, and selecting it selects the first.
-    const std::string& set = lang_get_tpl_name_num(uinfo_template_set(*user));
+    const std::string& set = lang_get_tpl_name_num(uinfo_geti(user, user_int::template_set));
     remember(template_cookie, set);
     lang_set_tpl_name(set);
-    lib_set_time_offset(uinfo_time_diff(*user));
+    lib_set_time_offset(uinfo_geti(user, user_int::time_diff));
 }
 
 void cmd_make_toks(int hid, int uid, int token_num) {

@@ -49,7 +49,7 @@ answer setting_default(std::string_view name) {
 // ---- Features
 
 struct feature {
-    bool (*allowed)(const Uinf* user);
+    bool (*allowed)(maybe_user user);
     std::string_view preference;  // with which a user switches it off; none: he cannot
 };
 

@@ -11,3 +11,5 @@
 #include "pending/messages.h"
 #include "pending/users.h"
 #include "pending/web.h"
+#include "users/user_rights.h"
+#include "users/user_table.h"

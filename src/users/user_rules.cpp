@@ -1,0 +1,195 @@
+// What users may do to each other, their quota and their daily limits; declared in user_rights.h.
+#include <algorithm>
+#include <map>
+
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "base/safe.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "core/tollmere.h"
+#include "users/pgroups.h"
+#include "users/upcalls.h"
+#include "users/user_rights.h"
+#include "users/user_table.h"
+#include "web/lang.h"
+
+namespace {
+
+constexpr size_t max_restricted_groups = 50;
+constexpr int state_online = 2, state_idle = 3;
+
+// Today's counts
+std::map<std::pair<int, int>, int> posts_of_user;  // by host id and user id
+text_map<int> news_posts_of_address, mail_posts_of_address;
+std::map<int, int> deletions_of_user;
+
+std::vector<std::string> restricted_groups(const Uinf& u) {
+    return token_split(uinfo_gets(u, user_text::communicate_with), ", ");
+}
+
+bool restriction_admits(const Uinf& restricted, const Uinf& other) {
+    const std::vector<std::string> groups = restricted_groups(restricted);
+    return groups.empty() || std::ranges::any_of(groups, [&](const std::string& ugid) {
+               return ugroup_is_member(str_to_int(ugid), other.hid, other.uid, false);
+           });
+}
+
+bool reaches_everybody(const Uinf& u) {
+    const int ugid = ini_get_int(setting::ugroup_communicate_with_all);
+    return ugid > 0 && ugroup_is_member(ugid, u.hid, u.uid, false);
+}
+
+// Whether somebody is among those whom `owner` has chosen in a field. Only our own users' friends are known here.
+bool audience_includes(const Uinf& owner, user_int choice, int hid, int uid, std::string_view display, bool is_local) {
+    const auto is_friend = [&] { return uinfo_is_local(owner) && user_is_friend(owner.uid, hid, uid, display); };
+    switch (user_audience(uinfo_geti(owner, choice))) {
+        case user_audience::everyone: return true;
+        case user_audience::local_users_and_friends: return is_local || is_friend();
+        case user_audience::friends: return is_friend();
+        case user_audience::local_users: return is_local;
+        case user_audience::nobody: break;
+    }
+    return false;
+}
+
+enum class poster_name { display = 1, user = 2, full = 3, email = 4 };
+
+std::string name_for_posts(const Uinf& u, poster_name which) {
+    switch (which) {
+        case poster_name::display: return uinfo_display(u);
+        case poster_name::user: return uinfo_user(u);
+        case poster_name::full: return uinfo_name(u).empty() ? uinfo_display(u) : uinfo_name(u);
+        case poster_name::email: return uinfo_email(u);
+    }
+    return "";
+}
+
+template <typename Counts>
+bool count_within(int limit, Counts& counts, const typename Counts::key_type& who) {
+    if (limit <= 0) return limit < 0;
+    int& count = counts[who];
+    return count < limit && ++count;
+}
+
+}  // namespace
+
+// ---- Between users
+
+bool user_can_communicate_with(int uid_a, int uid_b) {
+    const Uinf *a = uinfo_find(host_id(), uid_a), *b = uinfo_find(host_id(), uid_b);
+    if (!a || !b || a == b || uinfo_isroot(a) || uinfo_isroot(b)) return true;
+    if (ini_true(setting::user_restrict_communication_to_same_domain) && !users_in_same_domain(*a, *b)) return false;
+    return (restriction_admits(*a, *b) && restriction_admits(*b, *a)) || reaches_everybody(*a) || reaches_everybody(*b);
+}
+
+void user_restricted_groups_set(int uid, int ugid, bool on) {
+    std::optional<Uinf> user = uinfo_find_dup(host_id(), uid);
+    if (!user) return;
+    std::vector<std::string> groups = restricted_groups(*user);
+    const std::string group = std::to_string(ugid);
+    if (on == (std::ranges::count(groups, group) > 0)) return;
+
+    if (!on)
+        std::erase(groups, group);
+    else if (groups.size() < max_restricted_groups)
+        groups.push_back(group);
+    else
+        groups.front() = group;
+    uinfo_sets(*user, user_text::communicate_with, str_join(groups, ","));
+    if (!uinfo_save(*user, true)) emsg("Could not change the restricted user groups of user %d\n", uid);
+}
+
+bool uinfo_can_view_details(const Uinf& u, int viewer_hid, int viewer_uid) {
+    if ((u.hid == viewer_hid && u.uid == viewer_uid) || user_isroot(viewer_hid, viewer_uid)) return true;
+    const bool viewer_is_local = viewer_hid == host_id() && viewer_uid > 0;
+    if (viewer_is_local && uinfo_is_local(u) && !user_can_communicate_with(u.uid, viewer_uid)) return false;
+    return audience_includes(u, user_int::details_visible, viewer_hid, viewer_uid, "", viewer_is_local);
+}
+
+bool user_is_not_accepting(int uid, int from_hid, int from_uid, std::string_view from_display, bool from_is_local) {
+    const Uinf* user = uinfo_find(host_id(), uid);
+    if (!user) return true;
+    if (from_hid == host_id() && (from_uid == uid || from_uid == 0)) return false;
+    const bool from_local_user = from_is_local && from_uid > 0;  // mail and gateway contacts have our host id too
+    return !audience_includes(*user, user_int::messages_from, from_hid, from_uid, from_display, from_local_user);
+}
+
+std::string uinf_status_message(maybe_user u, bool blank_when_connected, bool with_admin_label) {
+    if (!u || (blank_when_connected && (u->state == state_online || u->state == state_idle))) return "";
+    const std::string& message = uinfo_gets(u, user_text::status_message);
+    const std::string& label = ini_get(setting::append_admin_status_text);
+    if (label.empty()) return message;
+    if (!uinfo_admin_contact(u)) return strstri(message, label) || strstri(message, lang_oget(label)) ? "" : message;
+    if (!with_admin_label) return message;
+    return message.empty() ? label : label + ", " + message;
+}
+
+int user_get_gender(int hid, int uid) {
+    return uinfo_gender(uinfo_find(hid, uid));
+}
+
+std::string user_posts_from(maybe_user u, std::string_view display) {
+    const std::string first = u ? name_for_posts(*u, poster_name(ini_get_int(setting::user_posts_from))) : "";
+    if (first.empty()) return std::string(display);
+    const auto second_kind = poster_name(ini_get_int(setting::user_posts_from2));
+    const std::string second = name_for_posts(*u, second_kind);
+    if (second.empty() || second == first) return first;
+    return second_kind == poster_name::email ? first + " <" + second + ">" : first + " (" + second + ")";
+}
+
+// ---- Disk space and mail
+
+int64_t user_get_quota(int uid) {
+    const int64_t own = lib_bytes_parse64(uinfo_gets(user_get_pgroup(uinfo_find(host_id(), uid)), user_text::quota));
+    return own > 0 ? own : ini_get_bytes64(setting::user_quota);
+}
+
+double user_quota_percent_used(int uid) {
+    const int64_t quota = user_get_quota(uid);
+    return quota > 0 ? 100.0 * umsg_quota_used(uid) / quota : -1;
+}
+
+bool user_accepts_email_messages(int uid) {
+    return kalto_accepts_email_instant_messages() && user_value_true(uid, "accept_from_email");
+}
+
+std::string user_accepts_email_address(int uid) {
+    const Uinf* user = uinfo_find(host_id(), uid);
+    if (!user || !kalto_accepts_email_instant_messages()) return "";
+    return ini_smtp_user_base() + uinfo_user(user) + "@" + kalto_domain();
+}
+
+// ---- Daily limits
+
+post_permission user_can_post_article(maybe_user u, std::string_view address, bool is_nntp) {
+    if (u) {
+        const int limit = ini_get_int(setting::max_daily_posts_per_user);
+        if (count_within(limit, posts_of_user, {u->hid, u->uid})) return {true};
+        return {false, lang_stringf("You can only post %d articles per day", limit)};
+    }
+    const int limit =
+        ini_get_int(is_nntp ? setting::max_daily_anonymous_nntp_posts_per_ip : setting::max_daily_smtp_posts_per_ip);
+    const std::string from(address);
+    if (count_within(limit, is_nntp ? news_posts_of_address : mail_posts_of_address, from)) return {true};
+    return {false,
+            lang_stringf("Only %d articles can be posted from your ip address (%s) per day", limit, from.c_str())};
+}
+
+int user_can_del_articles(int hid, int uid, int count) {
+    if (!user_can_delete_articles2(hid, uid)) return 0;
+    int& deleted = deletions_of_user[uid];
+    const int left = std::max(ini_get_int(setting::max_daily_article_delete) - deleted, 0);
+    deleted += std::min(count, left);
+    return left;
+}
+
+void user_post_list_free() {
+    posts_of_user.clear();
+    news_posts_of_address.clear();
+    mail_posts_of_address.clear();
+}
+
+void user_del_list_free() {
+    deletions_of_user.clear();
+}

@@ -1,0 +1,254 @@
+#include "users/user_table.h"
+
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "base/lib_file.h"
+#include "base/lib_misc.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
+#include "core/ini.h"
+#include "core/vars.h"
+#include "users/upcalls.h"
+
+namespace {
+
+constexpr int page_size = 1024;
+constexpr int search_step_pages = 8;
+constexpr int min_hash_num = 10'000, max_hash_num = 1'000'000'000;
+constexpr int max_users_reserved = 10'000'000;
+constexpr int empty_sub_file_bytes = 4;  // its version word
+
+// Ids are handed out one after the other, so a page of neighbouring ids is as quick as an array, keeps the users in
+// the order in which they are walked, and still costs little for a stray id from another server.
+struct page {
+    std::array<std::unique_ptr<Uinf>, page_size> users;
+};
+struct page_id {
+    int hid, number;
+    auto operator<=>(const page_id&) const = default;
+};
+
+struct user_table {
+    std::map<page_id, page> pages;
+    std::unordered_multimap<size_t, Uinf*> by_name;  // under name_key; deleted users may share a name with the living
+    std::vector<std::unique_ptr<Uinf>> retired;      // deleted users at whom somebody may still point
+    std::unordered_map<int, int> max_uid;            // for each host id
+    int total = 0, total_local = 0;
+    int first_local_uid = -1;
+} table;
+
+page_id page_of(int hid, int uid) {
+    return {hid, uid / page_size};
+}
+
+size_t name_key(int hid, std::string_view name) {
+    return text_hash_nocase()(name) + hid;
+}
+
+void count(const Uinf& user, int change) {
+    if (uinfo_deleted(user)) return;
+    table.total += change;
+    if (uinfo_is_local(user)) table.total_local += change;
+}
+
+void link_name(Uinf& user) {
+    table.by_name.emplace(name_key(user.hid, uinfo_user(user)), &user);
+}
+
+void unlink_name(const Uinf& user) {
+    const auto [first, last] = table.by_name.equal_range(name_key(user.hid, uinfo_user(user)));
+    const auto found = std::find_if(first, last, [&](const auto& entry) { return entry.second == &user; });
+    if (found != last) table.by_name.erase(found);
+}
+
+void update(Uinf& stored, const Uinf& changed) {
+    const bool renamed = uinfo_user(stored) != uinfo_user(changed);
+    count(stored, -1);
+    if (renamed) unlink_name(stored);
+    uinfo_zdup_changed(stored, changed);
+    stored.file_pos = changed.file_pos;
+    stored.line_size = changed.line_size;
+    if (renamed) link_name(stored);
+    count(stored, 1);
+}
+
+void retire(Uinf& stored) {
+    unlink_name(stored);
+    auto& slot = table.pages[page_of(stored.hid, stored.uid)].users[stored.uid % page_size];
+    table.retired.push_back(std::move(slot));
+}
+
+void note_uid(const Uinf& user) {
+    int& highest = table.max_uid[user.hid];
+    highest = std::max(highest, user.uid);
+}
+
+bool leaves_the_table(const Uinf& user) {
+    return uinfo_deleted(user) && uinfo_getf(user, user_flag::master_ok) &&
+           (!uinfo_is_local(user) || lib_file_size(file_sub(user.uid)) <= empty_sub_file_bytes);
+}
+
+bool can_be_first(const Uinf* user) {
+    return user && !uinfo_deleted(user) && !uinfo_is_guest(user);
+}
+
+// The page in which the walk stands, or the next one, to whose start the walk is then moved.
+page* page_at(user_walk& walk) {
+    walk.uid = std::max(walk.uid, 0);
+    const page_id wanted = page_of(walk.hid, walk.uid);
+    const auto found = table.pages.lower_bound(wanted);
+    if (found == table.pages.end()) return nullptr;
+    if (found->first != wanted) walk = {found->first.hid, found->first.number * page_size};
+    return &found->second;
+}
+
+void advance(user_walk& walk) {
+    walk = walk.uid == INT32_MAX ? user_walk{walk.hid + 1, 0} : user_walk{walk.hid, walk.uid + 1};
+}
+
+bool contains(const Uinf& user, std::string_view part) {
+    for (const user_text field : {user_text::user, user_text::display, user_text::name, user_text::email})
+        if (strstri(user.strs[int(field)], part)) return true;
+    return part.empty();
+}
+
+}  // namespace
+
+// ---- Finding
+
+Uinf* uinfo_find(int hid, int uid, bool even_deleted) {
+    const auto found = uid < 0 ? table.pages.end() : table.pages.find(page_of(hid, uid));
+    Uinf* user = found == table.pages.end() ? nullptr : found->second.users[uid % page_size].get();
+    return even_deleted || !uinfo_deleted(user) ? user : nullptr;
+}
+
+Uinf* uinfo_find_name(int hid, std::string_view name, bool even_deleted) {
+    Uinf* deleted = nullptr;
+    for (auto [entry, last] = table.by_name.equal_range(name_key(hid, name)); entry != last; ++entry) {
+        Uinf* user = entry->second;
+        if (user->hid != hid || !equal_nocase(uinfo_user(user), name)) continue;
+        if (!uinfo_deleted(user)) return user;
+        if (even_deleted) deleted = user;
+    }
+    return deleted;
+}
+
+std::optional<Uinf> uinfo_find_dup(int hid, int uid, bool even_deleted) {
+    const Uinf* user = uinfo_find(hid, uid, even_deleted);
+    return user ? std::optional(uinfo_dup(*user)) : std::nullopt;
+}
+
+int users_num_total() {
+    return table.total;
+}
+int users_num_total_local() {
+    return table.total_local;
+}
+int user_num_local() {
+    return table.total_local;
+}
+
+int get_max_host_uid(int hid) {
+    const auto found = table.max_uid.find(hid);
+    return found == table.max_uid.end() ? 0 : found->second;
+}
+
+int user_first_local_uid() {
+    return table.first_local_uid;
+}
+
+void user_refind_first_user() {
+    table.first_local_uid = -1;
+    const auto take = [](Uinf& user) {
+        if (can_be_first(&user)) table.first_local_uid = user.uid;
+        return table.first_local_uid > 0;
+    };
+    user_for_each_local(take, false, 1, 1);
+    if (table.first_local_uid < 0 || can_be_first(uinfo_find(host_id(), vars.first_uid))) return;
+    vars.first_uid = table.first_local_uid;
+    vars_save();
+}
+
+void user_status_log(print_fn print) {
+    print("%d users online. %d entries in the user database, %d of them local users\n", users_num_online(), table.total,
+          table.total_local);
+}
+
+// ---- Walking
+
+Uinf* user_walk_next(user_walk& walk) {
+    while (page* current = page_at(walk)) {
+        for (int slot = walk.uid % page_size; slot < page_size; slot++) {
+            advance(walk);
+            if (current->users[slot]) return current->users[slot].get();
+        }
+    }
+    return nullptr;
+}
+
+bool user_search_step(user_walk& walk, std::string_view part, const std::function<void(Uinf&)>& visit) {
+    for (int pages = 0; pages < search_step_pages; pages++) {
+        page* current = page_at(walk);
+        if (!current) return false;
+        for (int slot = walk.uid % page_size; slot < page_size; slot++) {
+            advance(walk);
+            Uinf* user = current->users[slot].get();
+            if (user && contains(*user, part) && !uinfo_deleted(user)) visit(*user);
+        }
+    }
+    return page_at(walk) != nullptr;
+}
+
+int user_for_each_local(const std::function<bool(Uinf&)>& visit, bool even_deleted, int start_uid, int max_calls) {
+    dmsg("user_for_each_local(%d,%d,%d)\n", even_deleted, start_uid, max_calls);
+    user_walk walk{host_id(), start_uid};
+    int calls = 0;
+    Uinf* user;
+    while (uinfo_is_local(user = user_walk_next(walk)) && calls != std::max(max_calls, -1))
+        if (even_deleted || !uinfo_deleted(user)) calls += visit(*user);
+    const int next_uid = uinfo_is_local(user) ? user->uid : 0;
+    dmsg("user_for_each_local made %d calls - next call will start from %d\n", calls, next_uid);
+    return max_calls < 0 ? calls : next_uid;
+}
+
+// ---- For the loader and the save
+
+bool uinfo_ids_valid(const Uinf& user) {
+    return user.hid >= 0 && user.hid < INT32_MAX && user.uid > 0;
+}
+
+Uinf& uinfo_hash_add(Uinf user) {
+    if (table.by_name.empty()) table.by_name.reserve(std::min(user_hash_num(), max_users_reserved));
+    auto& slot = table.pages[page_of(user.hid, user.uid)].users[user.uid % page_size];
+    slot = std::make_unique<Uinf>(std::move(user));
+    slot->pass_changed = false;
+    link_name(*slot);
+    note_uid(*slot);
+    count(*slot, 1);
+    return *slot;
+}
+
+void uinfo_hash_set(Uinf user) {
+    const bool leaves = leaves_the_table(user);
+    if (Uinf* stored = uinfo_find(user.hid, user.uid, true)) {
+        update(*stored, user);
+        if (leaves) retire(*stored);
+    } else if (leaves) {
+        note_uid(user);
+    } else {
+        uinfo_hash_add(std::move(user));
+    }
+}
+
+void uinfo_hash_free() {
+    table = {};
+}
+
+int user_hash_num() {
+    static const int number = std::clamp(ini_get_int(setting::user_hash_num), min_hash_num, max_hash_num);
+    return number;
+}
