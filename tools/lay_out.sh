@@ -11,7 +11,11 @@ for program in "$1"/parlevo*; do
     mv "$2/program.new" "$2/$(basename "$program")"
 done
 [ -e "$2/user_fields.dat" ] || cp "$2/user_fields.eg" "$2/user_fields.dat"
-[ -e "$2/user_fields.default" ] || cp "$2/user_fields.eg" "$2/user_fields.default"
+cp "$tree/data/user_fields.eg" "$2/user_fields.default"
+# A site that has users already gets no default group, which would override the rights that they have.
+groups=permission_groups.eg
+[ ! -e "$2/users.dat" ] || groups=permission_groups.eg2
+[ -e "$2/permission_groups.dat" ] || cp "$2/$groups" "$2/permission_groups.dat"
 # The release's own language files: an upgrade takes new phrases from them, and sees by them what the site has edited.
 mkdir -p "$2/lang/original"
 cp "$tree"/data/lang/* "$2/lang/original"

@@ -93,22 +93,26 @@ void follow_version_change() {
 }
 
 // Before any module loads its files. The new id is stored last, so that an interrupted change is made again.
-void follow_host_id_change() {
+bool follow_host_id_change() {
     const int old_hid = vars.local_hid, new_hid = host_id();
     dmsg("vars.local_hid=%d host_id=%d\n", old_hid, new_hid);
-    if (old_hid == new_hid) return;
+    if (old_hid == new_hid) return true;
     const bool first_start = old_hid == 0;
     if (!first_start) {
         wmsg("Host-id has changed since last run. Was %d, but is now %d\n", old_hid, new_hid);
         pmsg("Changing of host-id in all data files beginning...\n");
         user_prefs_init_defaults();
-        user_change_hid(old_hid, new_hid);
+        if (!user_change_hid(old_hid, new_hid)) {
+            emsg("Cannot continue as the host-id could not be changed in the users' files\n");
+            return false;
+        }
         group_change_hid(old_hid, new_hid);
         ugroups_change_hid(old_hid, new_hid);
     }
     vars.local_hid = new_hid;
     vars_save();
     if (!first_start) pmsg("All data files successfully updated to use new host-id %d\n", new_hid);
+    return true;
 }
 
 void start_modules(bool last_stop_was_clean) {
@@ -122,6 +126,7 @@ void start_modules(bool last_stop_was_clean) {
     lib_test();
     zmalloc_test();
     uinfo_hash_load();
+    users_delete_aged_init();
 
     dns_init();
     gethostbyname_init();
@@ -216,7 +221,7 @@ bool kalto_init(bool detach) {
     warn_of_unwise_settings();
     mem_remove(file_root(control_file::service));
     follow_version_change();
-    follow_host_id_change();
+    if (!follow_host_id_change()) return false;
 
     start_modules(!vars.is_running);
     kalto_check_disk_space(true);

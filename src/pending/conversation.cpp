@@ -12,6 +12,15 @@ void ugroup_remove_deleted() {}
 void ugroup_free() {}
 void ugroups_change_hid(int, int) {}
 
+bool ugroup_is_member(int, int, int, bool) {
+    return false;
+}
+void ugroups_join_list(const Uinf&, std::string_view, bool) {}
+void ugroup_del_all_ugroups_of_user(int) {}
+bool user_ugroups_change_hid(int, int, int) {
+    return true;
+}
+
 namespace {
 
 const command_table commands{

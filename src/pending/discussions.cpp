@@ -71,6 +71,14 @@ std::optional<ifile_rec> ifile_get(int, int) {
     return std::nullopt;
 }
 
+bool group_nntp_title_exists(const std::string&) {
+    return false;
+}
+void sub_del_all(int) {}
+bool sub_change_hid(int, int, int) {
+    return true;
+}
+
 namespace {
 
 const command_table commands{

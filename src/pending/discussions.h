@@ -66,3 +66,8 @@ struct ifile_rec {
     std::string content_type;
 };
 std::optional<ifile_rec> ifile_get(int gid, int fid);
+
+// What the user table asks
+bool group_nntp_title_exists(const std::string& name);  // of any group of this server, in any case
+void sub_del_all(int uid);
+bool sub_change_hid(int uid, int old_hid, int new_hid);  // false on failure; a user without subscriptions is none

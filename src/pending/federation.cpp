@@ -86,6 +86,7 @@ void hosts_mime_request(int request_id, int arg, int hid, std::string_view comma
                         std::string_view data, const web_result_callback& on_result) {
     hosts_request(request_id, arg, hid, command, data, on_result);
 }
+void slave_send_user_details(const Uinf&) {}
 chan* get_master_chan() {
     return nullptr;
 }

@@ -60,6 +60,7 @@ void hosts_request(int request_id, int arg, int hid, std::string_view command, s
 void hosts_mime_request(int request_id, int arg, int hid, std::string_view command, std::string_view boundary,
                         std::string_view data, const web_result_callback& on_result);
 chan* get_master_chan();
+void slave_send_user_details(const Uinf& user);  // to the master, if there is a link
 bool slave_send_dataid(chan& link, std::string_view message, int request_id, std::string_view data);
 void tomaster_login_request(chan& c);  // these two answer on the connection themselves
 void tomaster_login_now(chan& c);

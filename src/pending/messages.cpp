@@ -39,6 +39,13 @@ std::string cmd_full_username2(const Uinf& user) {
     return cmd_full_username(user.hid, user.uid);
 }
 
+int64_t umsg_quota_used(int) {
+    return 0;
+}
+bool umsg_change_hid(int, int, int) {
+    return true;
+}
+
 namespace {
 
 const command_table commands{

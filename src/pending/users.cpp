@@ -68,6 +68,51 @@ loggedin_entry* loggedin_user_find(int, int) {
     return nullptr;
 }
 
+int user_next_uid() {
+    return 0;
+}
+bool user_create(std::string_view) {
+    return false;
+}
+bool user_create3(std::string_view, std::string_view, bool, bool) {
+    return false;
+}
+void user_create_finish(const Uinf&) {}
+bool user_is_guest(std::string_view) {
+    return false;
+}
+void user_logout2(int, int) {}
+void loggedin_tell_friend_deleted(int, int) {}
+
+void user_state_get_and_tell(int, int) {}
+void user_pref_cache_clear_one(int) {}
+
+bool user_is_friend(int, int, int, std::string_view) {
+    return false;
+}
+bool user_friends_change_hid(int, int, int) {
+    return true;
+}
+
+bool auth_using() {
+    return false;
+}
+bool auth_is_external() {
+    return false;
+}
+bool users_in_same_domain(const Uinf&, const Uinf&) {
+    return true;
+}
+bool uinfo_save_to_external_process(const Uinf*, Uinf&) {
+    return false;
+}
+std::string uinfo_ext_auth_translate_ext_name(std::string_view their_name) {
+    return std::string(their_name);
+}
+std::string_view uinfo_ext_auth_true_word() {
+    return "true";
+}
+
 namespace {
 
 const command_table commands{

@@ -65,3 +65,28 @@ loggedin_entry* loggedin_user_find(int hid, int uid);
 
 // What the administrator's commands ask for
 void user_state_set(int hid, int uid, int state);
+
+// What the user table asks of accounts and sessions,
+int user_next_uid();
+bool user_create(std::string_view name);
+bool user_create3(std::string_view name, std::string_view password, bool guest, bool invited);
+void user_create_finish(const Uinf& user);
+bool user_is_guest(std::string_view name);
+void user_logout2(int hid, int uid);
+void loggedin_tell_friend_deleted(int hid, int uid);
+
+// of presence and preferences,
+void user_state_get_and_tell(int hid, int uid);
+void user_pref_cache_clear_one(int uid);
+
+// of the friends lists,
+bool user_is_friend(int uid, int friend_hid, int friend_uid, std::string_view display);
+bool user_friends_change_hid(int uid, int old_hid, int new_hid);  // in his friends and ignore lists; false on failure
+
+// and of outside authentication
+bool auth_using();
+bool auth_is_external();
+bool users_in_same_domain(const Uinf& a, const Uinf& b);
+bool uinfo_save_to_external_process(const Uinf* stored, Uinf& changed);
+std::string uinfo_ext_auth_translate_ext_name(std::string_view their_name);
+std::string_view uinfo_ext_auth_true_word();

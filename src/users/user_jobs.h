@@ -10,11 +10,13 @@ bool user_register_all_continue();
 // Marks all our users as changed; with `start`, begins to send them. False when one could not be written.
 bool users_register(bool start);
 
-void users_delete_aged_begin();  // as the settings delete_accounts_not_used and delete_accounts_never_used say
+// As the settings delete_accounts_not_used and delete_accounts_never_used say; never administrators, guests and users
+// who are logged in. After more than seven days down, or a jump of the clock that long, accounts only look unused: the
+// job then rests until the next start, unless the setting delete_accounts_force is on.
+void users_delete_aged_init();  // at the start, while vars.last_time is still that of the last run
+void users_delete_aged_begin();
 bool users_delete_aged_continue();
-constexpr bool user_del_aged_testing() {
-    return false;
-}  // a switch for tests that lifts the least ages; off in a release
+bool user_del_aged_testing();  // a switch for tests that lifts the least ages; off in a release
 
 // At the start, before the table is loaded. It may be run again after it has failed or was interrupted.
 [[nodiscard]] bool user_change_hid(int old_hid, int new_hid);

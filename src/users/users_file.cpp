@@ -152,6 +152,10 @@ bool replace_users_dat() {
 
 // ---- Loading
 
+bool is_void(std::string_view line) {
+    return line.starts_with('#') || line.starts_with('~') || str_trim_left(line).empty();
+}
+
 // Every line ends with the token "s:N|".
 bool is_whole(std::string_view line) {
     line = str_trim_right(line);
@@ -161,8 +165,8 @@ bool is_whole(std::string_view line) {
 }
 
 bool load_line(std::string_view line, int64_t start, int64_t end) {
-    std::optional<Uinf> user = uinfo_parse(line);
-    if (!user || !uinfo_ids_valid(*user)) return false;
+    std::optional<Uinf> user = users_file_record(line);
+    if (!user) return false;
     user->state = uinfo_state_offline;
     user->file_pos = start;
     user->line_size = end - start;
@@ -172,7 +176,7 @@ bool load_line(std::string_view line, int64_t start, int64_t end) {
 
 // A last line without its end would swallow the next one that is written.
 bool mend_last_line(std::string_view line, int64_t start, int64_t end) {
-    if (start == 0 || line.starts_with('#') || (is_whole(line) && load_line(line, start, end + 1)))
+    if (start == 0 || is_void(line) || (is_whole(line) && load_line(line, start, end + 1)))
         return users_dat.append("\n").has_value();
     return users_file_discard(line) && users_dat.truncate(start);
 }
@@ -183,7 +187,7 @@ bool load_lines() {
         const int64_t start = lines.line_start(), end = lines.line_end();
         if (!lines.line_complete()) return !lines.failed() && mend_last_line(*line, start, end);
         const bool is_version = start == 0 && lib_is_number(str_trim(*line));
-        if (is_version || line->starts_with('#') || line->starts_with('~') || str_trim(*line).empty()) continue;
+        if (is_version || is_void(*line)) continue;
         if (!load_line(*line, start, end) && users_file_discard(*line)) std::ignore = users_dat.write_at(start, "#");
     }
     return lines.is_open() && !lines.failed();
@@ -193,6 +197,12 @@ bool load_lines() {
 
 bool uinfo_create_users_if_not_there(const std::string& path) {
     return lib_file_size(path) > 0 || file_replace(path, version_line, {.mode = owner_only});
+}
+
+std::optional<Uinf> users_file_record(std::string_view line) {
+    std::optional<Uinf> user = is_void(line) ? std::nullopt : uinfo_parse(line);
+    if (user && !uinfo_ids_valid(*user)) user.reset();
+    return user;
 }
 
 bool users_file_discard(std::string_view line) {

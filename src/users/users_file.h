@@ -2,6 +2,7 @@
 // At whatever moment the process is killed, the file holds every change whose write had succeeded.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -12,6 +13,7 @@
 bool uinfo_hash_load();
 [[nodiscard]] bool uinfo_create_users_if_not_there(const std::string& path);
 void users_file_close();  // gives up a compaction; the next write opens the file again
+std::optional<Uinf> users_file_record(std::string_view line);  // nothing for a line that is void or no user's
 // Keeps a line that is taken out of users.dat in users.discard, for the administrator to look at.
 [[nodiscard]] bool users_file_discard(std::string_view line);
 

@@ -29,6 +29,7 @@ test_server::test_server(std::string_view settings, long disk_kb) {
     for (const char* program : programs) fs::create_symlink(program_path(program), path(program));
     fs::copy(path("user_fields.eg"), path("user_fields.dat"));
     fs::copy(path("user_fields.eg"), path("user_fields.default"));
+    fs::copy(path("permission_groups.eg"), path("permission_groups.dat"));
 
     std::ostringstream usual;
     usual << "path " << dir() << "\ndomain test.example\n"
