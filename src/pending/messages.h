@@ -44,5 +44,5 @@ std::string cmd_full_username(int hid, int uid);
 std::string cmd_full_username2(const Uinf& user);
 
 // What the user table asks of a user's store
-int64_t umsg_quota_used(int uid);                          // bytes
+int64_t umsg_quota_used(int uid);                         // bytes
 bool umsg_change_hid(int uid, int old_hid, int new_hid);  // false on failure; a user without messages is none

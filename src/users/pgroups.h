@@ -9,7 +9,7 @@
 
 constexpr size_t max_pgroups = 100;
 
-void user_pgroups_load();  // without the file there are none
+void user_pgroups_load();                // without the file there are none
 [[nodiscard]] bool user_pgroups_save();  // and loads them again: after a failure they are as the file has them
 void user_pgroups_free();
 

@@ -159,20 +159,20 @@ std::string user_field_title(const user_field_def& def) {
 
 std::string uinfo_field_text(const Uinf& u, const user_field& field) {
     switch (field.kind) {
-        case field_kind::text: return uinfo_get_num(u, field.number);
-        case field_kind::integer: return std::to_string(uinfo_geti_num(u, field.number));
-        case field_kind::flag: return uinfo_getf_num(u, field.number) ? "1" : "0";
-        case field_kind::flag2: return uinfo_getf2_num(u, field.number) ? "1" : "0";
+    case field_kind::text: return uinfo_get_num(u, field.number);
+    case field_kind::integer: return std::to_string(uinfo_geti_num(u, field.number));
+    case field_kind::flag: return uinfo_getf_num(u, field.number) ? "1" : "0";
+    case field_kind::flag2: return uinfo_getf2_num(u, field.number) ? "1" : "0";
     }
     return "";
 }
 
 bool uinfo_field_set(Uinf& u, const user_field& field, std::string_view text) {
     switch (field.kind) {
-        case field_kind::text: return uinfo_set_num(u, field.number, text);
-        case field_kind::integer: return uinfo_seti_num(u, field.number, str_to_int(text));
-        case field_kind::flag: return uinfo_setf_num(u, field.number, switches_on(text));
-        case field_kind::flag2: return uinfo_setf2_num(u, field.number, switches_on(text));
+    case field_kind::text: return uinfo_set_num(u, field.number, text);
+    case field_kind::integer: return uinfo_seti_num(u, field.number, str_to_int(text));
+    case field_kind::flag: return uinfo_setf_num(u, field.number, switches_on(text));
+    case field_kind::flag2: return uinfo_setf2_num(u, field.number, switches_on(text));
     }
     return false;
 }

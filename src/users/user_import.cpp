@@ -120,7 +120,8 @@ user_result create_account(const value_list& values) {
     Uinf* user = created ? uinfo_find_name(host_id(), name) : nullptr;
     if (!user) return not_saved(trial);
     const auto is_further = [](const named_value& given) { return given.name != "user" && given.name != "pass"; };
-    const user_result result = std::ranges::any_of(values, is_further) ? change_account(*user, values) : user_result{true};
+    const user_result result =
+        std::ranges::any_of(values, is_further) ? change_account(*user, values) : user_result{true};
     user_create_finish(*user);
     return result;
 }

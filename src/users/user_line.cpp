@@ -107,15 +107,15 @@ void take_field(Uinf& u, std::string_view token) {
 
 void take_head(Uinf& u, char key, int32_t value) {
     switch (key) {
-        case 'v': u.version = value; break;
-        case 'h': u.hid = value; break;
-        case 'u': u.uid = value; break;
-        case 'f': u.flags = value; break;
-        case 'g': u.flags2 = value; break;
-        case 's': u.state = value; break;
-        default:
-            for (const auto& mask : hide_masks)
-                if (mask.key == key) u.*mask.word = value;
+    case 'v': u.version = value; break;
+    case 'h': u.hid = value; break;
+    case 'u': u.uid = value; break;
+    case 'f': u.flags = value; break;
+    case 'g': u.flags2 = value; break;
+    case 's': u.state = value; break;
+    default:
+        for (const auto& mask : hide_masks)
+            if (mask.key == key) u.*mask.word = value;
     }
 }
 

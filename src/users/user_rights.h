@@ -88,7 +88,8 @@ struct post_permission {
     bool allowed;
     std::string reason;  // of a refusal, translated
 };
-// Counts the article: for the user or, when there is none, for the address, which is a news reader's or a mail server's.
+// Counts the article: for the user or, when there is none, for the address, which is a news reader's or a mail
+// server's.
 post_permission user_can_post_article(maybe_user u, std::string_view address, bool is_nntp);
 // How many more he may delete today; when he may, `count` are then taken off.
 int user_can_del_articles(int hid, int uid, int count);

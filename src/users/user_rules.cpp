@@ -44,11 +44,11 @@ bool reaches_everybody(const Uinf& u) {
 bool audience_includes(const Uinf& owner, user_int choice, int hid, int uid, std::string_view display, bool is_local) {
     const auto is_friend = [&] { return uinfo_is_local(owner) && user_is_friend(owner.uid, hid, uid, display); };
     switch (user_audience(uinfo_geti(owner, choice))) {
-        case user_audience::everyone: return true;
-        case user_audience::local_users_and_friends: return is_local || is_friend();
-        case user_audience::friends: return is_friend();
-        case user_audience::local_users: return is_local;
-        case user_audience::nobody: break;
+    case user_audience::everyone: return true;
+    case user_audience::local_users_and_friends: return is_local || is_friend();
+    case user_audience::friends: return is_friend();
+    case user_audience::local_users: return is_local;
+    case user_audience::nobody: break;
     }
     return false;
 }
@@ -57,10 +57,10 @@ enum class poster_name { display = 1, user = 2, full = 3, email = 4 };
 
 std::string name_for_posts(const Uinf& u, poster_name which) {
     switch (which) {
-        case poster_name::display: return uinfo_display(u);
-        case poster_name::user: return uinfo_user(u);
-        case poster_name::full: return uinfo_name(u).empty() ? uinfo_display(u) : uinfo_name(u);
-        case poster_name::email: return uinfo_email(u);
+    case poster_name::display: return uinfo_display(u);
+    case poster_name::user: return uinfo_user(u);
+    case poster_name::full: return uinfo_name(u).empty() ? uinfo_display(u) : uinfo_name(u);
+    case poster_name::email: return uinfo_email(u);
     }
     return "";
 }

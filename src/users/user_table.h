@@ -19,10 +19,10 @@ std::optional<Uinf> uinfo_find_dup(int hid, int uid, bool even_deleted = false);
 
 int users_num_total();  // of all servers; neither count includes the deleted
 int users_num_total_local();
-int user_num_local();            // the same
-int get_max_host_uid(int hid);   // the highest id seen of that server; 0 for none
-int user_first_local_uid();      // the lowest of ours that is neither deleted nor a guest; -1 for none
-void user_refind_first_user();   // after that user has gone; vars.first_uid follows when its user has gone too
+int user_num_local();           // the same
+int get_max_host_uid(int hid);  // the highest id seen of that server; 0 for none
+int user_first_local_uid();     // the lowest of ours that is neither deleted nor a guest; -1 for none
+void user_refind_first_user();  // after that user has gone; vars.first_uid follows when its user has gone too
 void user_status_log(print_fn print);
 
 // ---- Walking, by host id and then user id. Users may be saved, added and deleted between and during the steps.
@@ -70,7 +70,7 @@ bool user_delete_with_hid(int hid);              // marks all users of that serv
 // ---- For the loader and the save
 
 bool uinfo_ids_valid(const Uinf& user);  // the table takes no others
-Uinf& uinfo_hash_add(Uinf user);  // one who is not in the table
+Uinf& uinfo_hash_add(Uinf user);         // one who is not in the table
 // Adds or updates, with the place of the line. A deletion that the master has confirmed takes the user out of the
 // table, unless he is ours and still has subscriptions.
 void uinfo_hash_set(Uinf user);
