@@ -1,0 +1,337 @@
+"""The real server and a real browser, for the tests in this folder.
+
+    class Friends(BrowserTest):                 # every test_ method runs twice: at 390 and at 1,280 pixels
+        settings = "max_msg_to 3"
+
+        def test_a_friend_is_added_by_name(self):
+            ann, bob = self.user("ann"), self.user("bob")    # signed up and logged in, each in a window of his own
+            ann.go("People")                                 # a place of the menu
+            ann.fill({"Name": "bob"})                        # fields by their label, name or id
+            ann.click("Add")                                 # a link, button or label by its text
+            ann.see("bob has been added")
+            ann.menu.see("Bob")
+            ann.shot("friend-added")                         # build/*/screenshots/friends-friend-added-390.png
+
+    if __name__ == "__main__":
+        main()
+
+A visitor works on the page inside the frame, and his `menu` on the frame itself. All that looks for something waits
+for it. Whatever is opened, clicked, seen or photographed is checked: a script error, a missing file, a variable that
+was not filled in or a horizontal scroll bar fails the test.
+
+By hand: /usr/bin/python3 tests/browser/frame_test.py build/release [-k PART_OF_A_NAME]. PARLEVO_KEEP=1 keeps the
+installations.
+"""
+import os
+import random
+import shutil
+import socket
+import subprocess
+import sys
+import tempfile
+import time
+import unittest
+import urllib.parse
+import urllib.request
+from pathlib import Path
+
+SKIPPED = 77  # ctest's SKIP_RETURN_CODE
+try:
+    from selenium import webdriver
+    from selenium.common.exceptions import WebDriverException
+    from selenium.webdriver.chrome.service import Service
+    from selenium.webdriver.common.keys import Keys
+    from selenium.webdriver.support.select import Select
+except ImportError:
+    webdriver = None
+if not (webdriver and shutil.which("chromium") and shutil.which("chromedriver")):
+    print("Skipped: this test needs the packages chromium, chromium-driver and python3-selenium")
+    sys.exit(SKIPPED)
+
+TREE = Path(__file__).resolve().parents[2]
+BUILD = Path(sys.argv[1]).resolve()
+SCREENS = {390: 760, 1280: 760}  # width: height
+PATIENCE_S = 30  # only bounds a failing test
+PASSWORD = "open-sesame"
+
+
+def eventually(attempt, failure):
+    """The first true result of attempt(). A page that is just being replaced counts as "not yet"."""
+    deadline = time.monotonic() + PATIENCE_S
+    while True:
+        reason = ""
+        try:
+            if result := attempt():
+                return result
+        except WebDriverException as error:
+            reason = f" ({error.msg})"
+        if time.monotonic() > deadline:
+            raise AssertionError((failure() if callable(failure) else failure) + reason)
+        time.sleep(0.05)
+
+
+class Server:
+    """An installation of its own, as test_server in tests/support makes one."""
+
+    def __init__(self, settings=""):
+        self.dir = Path(tempfile.mkdtemp(prefix="parlevo-browser-"))
+        self.port = self._free_port()
+        self.url = f"http://127.0.0.1:{self.port}"
+        self.process = None
+        subprocess.run([TREE / "tools/lay_out.sh", BUILD / "bin", self.dir], check=True)
+        (self.dir / "parlevosvr.ini").write_text(
+            f"{settings}\npath {self.dir}\ndomain test.example\nport {self.port}\nextra_ports {self.port}\n"
+            f"ssl_port {self.port + 1}\nextra_ssl_ports {self.port + 1}\nweb_message_refresh 1 second\n"
+            "languages English\nerror_auto_restart false\nfts_enabled false\njabber_gateways_enabled false\n")
+
+    def _free_port(self):
+        """Claimed in the same way as by free_port() of the other tests, which run at the same time."""
+        while True:
+            port = random.randrange(20000, 32000, 2)
+            self._claim = socket.socket(socket.AF_UNIX)
+            try:
+                self._claim.bind(f"\0parlevo-test-port-{port}".ljust(108, "\0"))
+                for each in (port, port + 1):
+                    socket.create_server(("", each)).close()
+                return port
+            except OSError:
+                self._claim.close()
+
+    def start(self):
+        heartbeat = self.dir / "work/parlevo.active"
+        heartbeat.unlink(missing_ok=True)
+        with open(self.dir / "console.txt", "a") as console:
+            self.process = subprocess.Popen([self.dir / "parlevosvr", "-ini", self.dir / "parlevosvr.ini", "-nodetach"],
+                                            stdout=console, stderr=console)
+        eventually(lambda: heartbeat.exists() or self.process.poll() is not None, "The server did not start")
+        assert self.process.poll() is None, "The server did not start:\n" + self.read("console.txt")
+
+    def stop(self):
+        self.process.terminate()
+        status, self.process = self.process.wait(), None
+        console = self.read("console.txt")
+        assert status == 0 and "Sanitizer:" not in console and "runtime error:" not in console, f"{status}\n{console}"
+
+    def remove(self):
+        try:
+            if self.process:
+                self.stop()
+        finally:
+            self._claim.close()
+            if os.environ.get("PARLEVO_KEEP"):
+                print("Kept", self.dir)
+            else:
+                shutil.rmtree(self.dir)
+
+    def read(self, name):
+        return (self.dir / name).read_text(errors="replace")
+
+    def post(self, **fields):
+        """A request beside the browser; the reply's text."""
+        with urllib.request.urlopen(self.url + "/parlevo", urllib.parse.urlencode(fields).encode()) as reply:
+            return reply.read().decode()
+
+    def sign_up(self, name, display=None):
+        """The first account is the administrator's."""
+        self.post(cmd="r_newuser", user=name, display=display or name.title(), email=f"{name}@test.example",
+                  **{"pass": PASSWORD, "pass2": PASSWORD})
+
+
+# Among what is shown: the element with exactly that text or label, else the first whose text holds it.
+FIND_CLICKABLE = """
+const [text] = arguments;
+const shown = [...document.querySelectorAll("a, button, summary, label, input[aria-label], input[type=submit]")]
+  .filter((each) => each.checkVisibility() && !each.disabled);
+const words = (each) => (each.ariaLabel ?? (each.innerText || each.value || "")).trim();
+return shown.find((each) => words(each) === text) ?? shown.find((each) => words(each).includes(text));"""
+
+FIND_FIELD = """
+const [name] = arguments;
+const fields = [...document.querySelectorAll("input:not([type=hidden]), textarea, select")]
+  .filter((each) => each.type === "file" || each.checkVisibility());
+const labels = (each) => [each.ariaLabel ?? "", ...[...each.labels].map((label) => label.textContent.trim())];
+return fields.find((each) => each.name === name || each.id === name || labels(each).includes(name))
+  ?? fields.find((each) => labels(each).some((label) => label.startsWith(name)));"""
+
+FIND_FAULTS = """
+function faults(view) {
+  const page = view.document;
+  if (page.readyState !== "complete" || page.contentType !== "text/html") return [];
+  const found = [...page.querySelectorAll("html, .list, .reading, .menu, .friends, .sheet")]
+    .filter((box) => box.scrollWidth > box.clientWidth + 1 && box.clientWidth > 0)
+    .map((box) => `${box.className || "the page"} is ${box.scrollWidth} pixels wide in ${box.clientWidth}`);
+  const leftOver = page.body?.innerText.match(/\\|\\|\\w+\\|\\||\\$\\$.+\\$\\$|Unable to read \\(.*/);
+  if (leftOver) found.push("shows " + leftOver[0]);
+  return found.map((fault) => `${page.title}: ${fault}`).concat(...Array.from(view, faults));
+}
+return faults(top);"""
+
+
+class Page:
+    """What a visitor sees of one document: the frame itself (outer), or else the page that he works on."""
+
+    def __init__(self, driver, outer=False):
+        self.driver, self._outer = driver, outer
+        self.expected_errors = []  # parts of the console messages that this test provokes
+
+    def script(self, text, *arguments):
+        """Runs in this document, which is then the driver's current one."""
+        self.driver.switch_to.default_content()
+        inner = None if self._outer else self.driver.execute_script("return document.querySelector('.stage iframe')")
+        if inner:
+            self.driver.switch_to.frame(inner)
+        return self.driver.execute_script(text, *arguments)
+
+    def text(self):
+        return self.script("return document.body.innerText")
+
+    def _wait(self, attempt, what):
+        return eventually(attempt, lambda: f"{what}; the page shows:\n{self.text()}")
+
+    def _loaded(self, text, *arguments):
+        return self.script(f"if (document.readyState === 'complete') {{ {text} }}", *arguments)
+
+    def find(self, selector):
+        search = "return [...document.querySelectorAll(arguments[0])].find((each) => each.checkVisibility())"
+        return self._wait(lambda: self._loaded(search, selector), f"Nothing is {selector}")
+
+    def field(self, name):
+        return self._wait(lambda: self._loaded(FIND_FIELD, name), f"There is no field '{name}'")
+
+    def see(self, text):
+        self._wait(lambda: text in (self._loaded("return document.body.innerText") or ""), f"'{text}' does not appear")
+        self.check()
+
+    def see_no(self, text):
+        """Waits until it is gone. To know that the right page has come, see() something else first."""
+        self._wait(lambda: text not in self.text(), f"'{text}' does not go")
+
+    def fill(self, values):
+        """A text for a field, an option's text for a list, True or False for a checkbox, a Path for a file."""
+        for name, value in values.items():
+            field = self.field(name)
+            if isinstance(value, bool):
+                if field.is_selected() != value:
+                    self._press(field)
+            elif field.tag_name == "select":
+                Select(field).select_by_visible_text(value)
+            else:
+                if not isinstance(value, Path):
+                    field.clear()
+                field.send_keys(str(value))
+
+    def _press(self, element):
+        self.driver.execute_script("arguments[0].scrollIntoView({block: 'center'})", element)
+        element.click()
+        return True
+
+    def click(self, text, confirm=False):
+        """With confirm, the question that it brings up is answered with yes."""
+        self.check()
+        self._wait(lambda: (found := self._loaded(FIND_CLICKABLE, text)) and self._press(found),
+                   f"'{text}' cannot be clicked")
+        if confirm:
+            eventually(lambda: self.driver.switch_to.alert, "Nothing was asked").accept()
+
+    def press(self, *keys):
+        """To whatever has the focus: texts, and selenium's Keys."""
+        webdriver.ActionChains(self.driver).send_keys(*keys).perform()
+
+    def check(self):
+        faults = eventually(lambda: [self.script(FIND_FAULTS)], "The page cannot be checked")[0]
+        faults += [entry["message"] for entry in self.driver.get_log("browser") if entry["level"] == "SEVERE"
+                   and not any(part in entry["message"] for part in self.expected_errors)]
+        assert not faults, "\n".join(faults)
+
+
+class Visitor(Page):
+    """A browser of its own, with its own cookies."""
+
+    def __init__(self, server, width):
+        options = webdriver.ChromeOptions()
+        options.binary_location = shutil.which("chromium")
+        for option in ("--headless=new", "--no-sandbox", "--disable-gpu", "--disable-dev-shm-usage", "--mute-audio"):
+            options.add_argument(option)
+        # A window cannot be as narrow as a phone. Not as "mobile", which would shrink a page that is too wide.
+        options.add_experimental_option("mobileEmulation", {"deviceMetrics": {
+            "width": width, "height": SCREENS[width], "pixelRatio": 1, "mobile": False, "touch": False}})
+        options.add_experimental_option("prefs", {"credentials_enable_service": False})
+        options.set_capability("goog:loggingPrefs", {"browser": "SEVERE"})
+        super().__init__(webdriver.Chrome(service=Service(shutil.which("chromedriver")), options=options))
+        self.server, self.width, self.on_phone = server, width, width == min(SCREENS)
+        self.menu = Page(self.driver, outer=True)
+        self.menu.expected_errors = self.expected_errors
+
+    def open(self, target="/"):
+        self.driver.get(self.server.url + target)
+        self.check()
+
+    def log_in(self, name, password=PASSWORD):
+        self.open()
+        self.fill({"user": name, "pass": password})
+        self.field("pass").send_keys(Keys.ENTER)
+        self.menu.find(".stage iframe")
+        self._wait(lambda: self._loaded("return location.href !== 'about:blank'"), "The frame stays empty")
+
+    def token(self):
+        return self.menu.script("return document.querySelector('[name=tok]').value")
+
+    def _next_page(self, action):
+        self.script("window.left = true")
+        action()
+        self._wait(lambda: self._loaded("return !window.left"), "No other page comes")
+        self.check()
+
+    def go(self, place):
+        """Clicks a link of the menu, and waits for its page."""
+        self._next_page(lambda: self.menu.click(place))
+
+    def follow(self, text, confirm=False):
+        """As click, and waits for the next page: for when the old one could be taken for it."""
+        self._next_page(lambda: self.click(text, confirm))
+
+    def command(self, query):
+        """Opens "cmd=..." in the frame, for a page that no link leads to."""
+        address = f"/parlevo?tok={self.token()}&{query}"
+        self._next_page(lambda: self.script("location.assign(arguments[0])", address))
+
+    def shot(self, name):
+        folder = BUILD / "screenshots"
+        folder.mkdir(exist_ok=True)
+        self.driver.save_screenshot(str(folder / f"{Path(sys.argv[0]).stem.removesuffix('_test')}-{name}-{self.width}.png"))
+        self.check()
+
+
+class BrowserTest(unittest.TestCase):
+    """Each test has a new server. Starting that and a browser takes seconds: write few tests, and long ones."""
+
+    settings = ""
+    widths = tuple(SCREENS)
+    width = None  # of the running test
+
+    def setUp(self):
+        self.server = Server(self.settings)
+        self.addCleanup(self.server.remove)
+        self.server.start()
+
+    def visitor(self):
+        visitor = Visitor(self.server, self.width)
+        self.addCleanup(visitor.driver.quit)
+        self.addCleanup(visitor.check)
+        return visitor
+
+    def user(self, name, display=None):
+        self.server.sign_up(name, display)
+        visitor = self.visitor()
+        visitor.log_in(name)
+        return visitor
+
+
+class AtEachWidth(unittest.TestLoader):
+    def loadTestsFromTestCase(self, case):
+        load = super().loadTestsFromTestCase
+        return self.suiteClass(load(type(f"{case.__name__}{width}", (case,), {"width": width})) for width in case.widths)
+
+
+def main():
+    unittest.main(argv=[sys.argv[0], *sys.argv[2:]], testLoader=AtEachWidth(), verbosity=2)
