@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "web/last_contact.h"
+
 struct chan;
 struct Uinf;
 
@@ -19,12 +21,6 @@ session_check cmd_remote_isloggedin(chan& c);  // when "tok" names another serve
 // Asks the current user's home server for his record again, and then runs the request's command anew.
 void cmd_remote_user_refetch_details(chan& c);
 void cmd_user_check_input_vars();  // stores the fields set_user_pref_NAME as the current user's preferences
-
-// At a login, and with check_only at every later request: notes the current user's address and kind of client.
-void cmd_save_client_type_and_ip(chan& c, bool check_only);
-// After the current user's record has been saved: his name, language and time offset hold for the rest of the request.
-void cmd_reload_cur_inf();
-void cmd_reload_inf(int hid, int uid);
 
 // ---- The login page. The variables "message" (bad news), "notice" (good news) and "user" may be set before.
 

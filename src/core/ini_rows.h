@@ -345,7 +345,7 @@ constexpr ini_row all[] = {
     {NAMED(web_background_image), text, "whttxtr2.jpg", "paper.png",
      "The picture behind the pages, as a file in img/. Empty shows none."},
     {NAMED(web_background_color), text, "white", "#f6f5f1",
-     "The colour behind the pages. Every colour here is a CSS name, or # and six hexadecimal digits."},
+     "The colour behind the pages. Every colour here is a CSS name, or # and six hexadecimal digits. One that is left at its default keeps the colour of the style sheet."},
     {NAMED(web_text_color), text, "black", "#22272e",
      "The colour of ordinary text."},
     {NAMED(web_section_header_background_color), text, "ivory", "#e6eef5",

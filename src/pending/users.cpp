@@ -129,4 +129,6 @@ const command_table commands{
 
 }  // namespace
 
-void user_state_set(int, int, int) {}
+bool user_state_set(int, int, int) {
+    return false;
+}

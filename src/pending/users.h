@@ -64,7 +64,7 @@ struct loggedin_entry {
 loggedin_entry* loggedin_user_find(int hid, int uid);
 
 // What the administrator's commands ask for
-void user_state_set(int hid, int uid, int state);
+bool user_state_set(int hid, int uid, int state);
 
 // What the user table asks of accounts and sessions,
 int user_next_uid();

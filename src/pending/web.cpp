@@ -1,16 +1,25 @@
 #include "pending/web.h"
 
 #include "pending/not_built.h"
+#include "users/online.h"
 #include "web/chains.h"
-#include "web/request.h"
+#include "web/main_frame.h"
 
-void cmd_set_fixed_vars() {}
-void set_language_vars() {}
-void set_global_vars(chan& c) {
-    cmd_read_client(c);
+void cmd_main_frame(chan& c) {
+    cmd_not_built(c);
 }
-void cmd_tpl_standard_set() {}
 void cmd_free_popup_sub_cache() {}
+
+// These give way to the real ones by themselves.
+[[gnu::weak]] int user_state_get(int, int) {
+    return presence_offline;
+}
+[[gnu::weak]] bool cmd_users_can_create_accounts() {
+    return false;
+}
+[[gnu::weak]] bool user_phone_gateways_exist() {
+    return false;
+}
 
 namespace {
 

@@ -1,11 +1,5 @@
-// web.h: stand-ins for the standard template variables and the pages of the main frame.
-// Until they are built, a page has only the variables that its handler sets.
+// web.h: stand-ins for the pages of the main frame, and for what the standard variables ask of accounts and messages.
 #pragma once
 
-struct chan;
-
-void cmd_set_fixed_vars();
-void set_language_vars();
-void set_global_vars(chan& c);  // the browser's variables, and cmd_read_client
-void cmd_tpl_standard_set();
-void cmd_free_popup_sub_cache();
+bool cmd_users_can_create_accounts();
+bool user_phone_gateways_exist();

@@ -15,6 +15,7 @@
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"
+#include "web/page_vars.h"
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"

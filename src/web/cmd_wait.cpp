@@ -10,6 +10,7 @@
 #include "core/web.h"
 #include "web/cmd.h"
 #include "web/lang.h"
+#include "web/page_vars.h"
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"

@@ -8,6 +8,7 @@
 #include "base/safe.h"
 #include "base/upcalls.h"
 #include "web/lang_table.h"
+#include "web/page_vars.h"
 #include "web/upcalls.h"
 
 namespace {
@@ -283,7 +284,7 @@ void lang_set_tpl_vars() {
         for (int set = 0; set < lang_num_templates(); set++) {
             lang_tpl_set_num(set);
             dmsg("lang_tpl_set_vars(%d,%d)\n", language, set);
-            set_language_vars();
+            set_language_vars(lang_tpl_set);
         }
     });
     select({0, 0});

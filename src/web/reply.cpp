@@ -26,6 +26,7 @@
 #include "core/tcplib.h"
 #include "web/form.h"
 #include "web/lang.h"
+#include "web/main_frame.h"
 #include "web/request.h"
 #include "web/tpl.h"
 #include "web/upcalls.h"

@@ -91,6 +91,7 @@ void cmd_ok_close(bool success, const char* format, ...) {
     imsg("cmd_ok_close(%s)\n", message.c_str());
     tpl_set_no_script("message", message);
     tpl_set_no_script("title", message);
+    tpl_set("is_validated_message", "true");
     if (cur.is_zelvik_client)
         tpl_show(success ? "ok.htm" : "not_ok.htm");
     else

@@ -6,6 +6,7 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "web/form.h"
+#include "web/page_vars.h"
 #include "web/request.h"
 #include "web/tpl_engine.h"
 #include "web/upcalls.h"
@@ -111,7 +112,8 @@ bool tpl_check_reset(std::string_view name) {
 }
 
 void tpl_set_input(std::string_view name, std::string_view value) {
-    if (name.starts_with("u_") || name.ends_with("_ref") || name == "is_validated_message") return;
+    if (name.starts_with("u_") || name.ends_with("_ref") || name == "is_validated_message" || name == "update_code")
+        return;
     tpl_list_set(tpl_vars.input, name, value);
 }
 

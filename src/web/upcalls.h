@@ -11,5 +11,6 @@
 #include "pending/messages.h"
 #include "pending/users.h"
 #include "pending/web.h"
+#include "users/online.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"

@@ -1,0 +1,137 @@
+// The frame's own work: asking for news, keeping the menu current, and following the page that is open.
+"use strict";
+
+// A discussion's pages call it on the window "menu" when their articles have changed.
+function RefreshArticles() {
+  frames.middle.document.dispatchEvent(new CustomEvent("parlevo:news", { detail: ["articles"] }));
+}
+
+(() => {
+  const { all, fetchPage, renew } = parlevo;
+  const given = document.body.dataset;
+  const siteTitle = document.title;
+  const stage = document.querySelector(".stage iframe");
+  const me = document.querySelector(".me");
+  const toastMs = 6000;
+  const menuAgeMs = 60000;  // its "idle for 12 minutes" goes stale without any news
+
+  // Null while it shows a page of another server.
+  const page = () => stage.contentDocument;
+
+  // ---- The menu
+
+  let place = null;
+  let menuAskedAt = Date.now();
+
+  function showPlace() {
+    for (const link of all("#places a")) link.ariaCurrent = link.dataset.place === place ? "page" : null;
+    const unread = document.querySelector("#places .count")?.firstChild.textContent;
+    const titles = new Set([page()?.title, siteTitle].filter(Boolean));
+    document.title = (unread ? `(${unread}) ` : "") + [...titles].join(" – ");
+  }
+
+  async function renewMenu() {
+    if (!me) return;
+    const askedAt = (menuAskedAt = Date.now());
+    const fresh = await fetchPage(given.menu).catch(() => null);  // the poll reports a lost connection
+    if (!fresh || askedAt !== menuAskedAt) return;
+    for (const region of all("#places, #friends, #myself, .me:not([open]) .sheet")) renew(region, fresh);
+    given.sound = fresh.body.dataset.sound ?? "";
+    showPlace();
+  }
+
+  function closeMe() {
+    if (me) me.open = false;
+  }
+
+  // Sent behind the page's back, which may hold a message that is half written.
+  me?.addEventListener("submit", async (event) => {
+    event.preventDefault();
+    const form = event.target;
+    const body = new URLSearchParams(new FormData(form));
+    if (!(await fetchPage(form.action, { method: "POST", body }).catch(() => null))) return;
+    form.reset();
+    closeMe();
+    me.querySelector("summary").focus();
+    renewMenu();
+  });
+
+  addEventListener("blur", () => document.activeElement === stage && closeMe());
+  addEventListener("click", ({ target }) => me?.contains(target) || closeMe());
+  addEventListener("keydown", ({ key }) => {
+    if (key !== "Escape" || !me?.open) return;
+    closeMe();
+    me.querySelector("summary").focus();
+  });
+
+  // ---- The page that is open
+
+  // Only a page that a link led to can be asked for again: the answer to a form has no command in its address.
+  function rememberPage() {
+    const query = new URLSearchParams(page().location.search);
+    if (!page().body.dataset.place || !query.has("cmd")) return;
+    query.delete("tok");
+    history.replaceState(null, "", `${given.self}&after_login_page=${encodeURIComponent(query)}`);
+  }
+
+  function pageLoaded() {
+    if (!page()?.body || page().URL === "about:blank") return;
+    place = page().body.dataset.place ?? place;
+    rememberPage();
+    showPlace();
+    if (!me?.open) (page().querySelector("[autofocus]") ?? stage.contentWindow).focus();
+    renewMenu();
+  }
+
+  // ---- News
+
+  let known = { unread: "", lastMessage: Number(given.lastMessage) };
+
+  function toast(text) {
+    const line = document.createElement("p");
+    line.textContent = text;
+    document.querySelector(".toasts").append(line);
+    setTimeout(() => line.remove(), toastMs);
+  }
+
+  function takeNews(answer) {
+    const { unread = "", lastMessage = known.lastMessage, friends, menu } = answer.body.dataset;
+    const notices = answer.getElementById("notices").value.split("\n").filter((line) => line.trim());
+    const arrived = Number(lastMessage) > known.lastMessage;
+    const kinds = [
+      (arrived || unread !== known.unread) && "messages",
+      (friends || notices.length > 0) && "friends",
+      menu && "menu",
+    ].filter(Boolean);
+    known = { unread, lastMessage: Number(lastMessage) };
+
+    notices.forEach(toast);
+    if (arrived && given.sound) new Audio(given.sound).play().catch(() => {});  // a browser may forbid it
+    if (kinds.length > 0) page()?.dispatchEvent(new CustomEvent("parlevo:news", { detail: kinds }));
+    if (kinds.length > 0 || Date.now() - menuAskedAt > menuAgeMs) renewMenu();
+  }
+
+  let pollSeconds = 5;  // until the first answer says otherwise
+
+  async function poll() {
+    const answer = await fetchPage(given.poll).catch(() => null);
+    const { seconds, relogin } = answer?.body.dataset ?? {};
+    document.getElementById("ended").hidden = !relogin;
+    document.getElementById("lost").hidden = Boolean(seconds || relogin);
+    if (seconds) pollSeconds = Math.max(1, Number(seconds));
+    if (seconds || (given.reconnect && !relogin)) setTimeout(poll, pollSeconds * 1000);
+    if (seconds) takeNews(answer);
+  }
+
+  document.querySelector("#lost button")?.addEventListener("click", () => {
+    document.getElementById("lost").hidden = true;
+    poll();
+  });
+
+  // The frame is the answer to the login form, which a reload must not send again.
+  history.replaceState(null, "", `${given.self}&after_login_page=${given.firstPage}`);
+  window.name = given.name;
+  stage.addEventListener("load", pageLoaded);
+  if (page()?.readyState === "complete") pageLoaded();
+  poll();
+})();
