@@ -98,7 +98,7 @@ bool repair_messages(const direct_command& command) {
     const char* name = command.rest.c_str();
     Uinf* user = find_local_user(command.rest);
     if (!user) return false;
-    if (!umsg_repair(*user)) return answer(false, str_format("Could not repair the messages of user \"%s\"", name));
+    if (!umsg_repair(user->uid)) return answer(false, str_format("Could not repair the messages of user \"%s\"", name));
     return answer(true, str_format("Repaired message summary file for user \"%s\" (%d)\n", name, user->uid));
 }
 
@@ -150,12 +150,10 @@ bool set_user(const direct_command& command) {
 }
 
 bool send_test_message(const direct_command& command) {
-    umessage_parameters message;
-    message.from_hid = message.to_hid = host_id();
-    message.from_uid = message.to_uid = command.number(0);
-    message.sent = time_now();
-    message.text = str_format("%s at %ld", command.arguments[1].c_str(), message.sent);
-    return umessage_addf5(message) || answer(false, str_format("Could not send a message to user %d", message.to_uid));
+    const int uid = command.number(0);
+    const std::string text = str_format("%s at %ld", command.arguments[1].c_str(), time_now());
+    const umessage_result result = umessage_add(host_id(), uid, "", host_id(), uid, text);
+    return result || answer(false, result.text);
 }
 
 bool help(const direct_command&) {

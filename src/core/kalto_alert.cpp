@@ -145,7 +145,6 @@ bool kalto_im_manager(const std::string& text, bool is_error, const std::string&
     message.to_uid = manager->uid;
     message.to_display = uinfo_display(*manager);
     message.text = text;
-    message.sent = time_now();
     message.priority = is_error ? 1 : 0;
     if (auto data = file.empty() ? std::nullopt : lib_file_read(file))
         message.attachments.push_back({lib_file_name_only(file), lib_content_type(file), std::move(*data)});

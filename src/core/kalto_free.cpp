@@ -82,8 +82,8 @@ void free_after_channels() {
     lang_free();
     tpl_cache_clear();
     cmd_daily_rate_rec_free();
-    umsg_broadcast_free();
     jabber_free_all();
+    umsg_free_all();
     cmd_msg_recent_free_all();
     smtp_free_all();
     lib_smiley_free();

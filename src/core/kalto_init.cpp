@@ -153,7 +153,6 @@ void start_modules(bool last_stop_was_clean) {
     reminder_init();
     user_add_to_all_friends_init();
     cmd_daily_rate_rec_init(daily_rating_slots);
-    umsg_broadcast_init();
 
     if (ini_true(setting::fts_enabled)) {
         fts_main_init();

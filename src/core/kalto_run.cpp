@@ -78,6 +78,7 @@ void every_second() {
     check_email_do();
     icqm_every_second();
     reminder_process();
+    umsg_idle();
     if (kalto_isslave()) slave_idle();
     if (kalto_ismaster()) master_idle();
     status_log_when_due();

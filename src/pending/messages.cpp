@@ -5,8 +5,11 @@
 #include "pending/users.h"
 #include "web/chains.h"
 
-bool umessage_addf5(const umessage_parameters&) {
-    return false;
+umessage_result umessage_addf5(const umessage_parameters&) {
+    return {};
+}
+umessage_result umessage_add(int, int, std::string_view, int, int, std::string_view) {
+    return {};
 }
 bool user_auto_del_testing() {
     return false;
@@ -17,14 +20,16 @@ bool umsg_testing() {
 bool cmd_recent_message_testing() {
     return false;
 }
-bool umsg_repair(Uinf&) {
+bool umsg_repair(int) {
     return false;
 }
 void reminder_init() {}
 void reminder_process() {}
 void reminder_exit() {}
-void umsg_broadcast_init() {}
-void umsg_broadcast_free() {}
+void reminder_add(int, int, time_t) {}
+void reminder_del(int, int, time_t) {}
+void umsg_idle() {}
+void umsg_free_all() {}
 void cmd_msg_recent_free_check() {}
 void cmd_msg_recent_free_all() {}
 void user_loggedin_del_old_messages_begin() {}
@@ -39,7 +44,14 @@ std::string cmd_full_username2(const Uinf& user) {
     return cmd_full_username(user.hid, user.uid);
 }
 
-int64_t umsg_quota_used(int) {
+push_result send_updates_messages(const umsg&, int, int) {
+    return push_result::none;
+}
+bool remote_send_messagef_background(const umessage_parameters&) {
+    return false;
+}
+
+int64_t user_get_quota_used(int) {
     return 0;
 }
 bool umsg_change_hid(int, int, int) {

@@ -23,7 +23,6 @@ struct chan;
 struct friend_entry;
 struct sub_rec;
 struct Uinf;
-struct umsg_summary;
 
 // What listen_port says when it is no port.
 constexpr int listen_none = 0;
@@ -56,9 +55,9 @@ struct loggedin_entry {
     int login_state = login_state_online;
 
     // The user's lists, read at login. Whoever changes their files changes these too.
+    // The summary of his messages is not among them: see umsg_get_summary.
     std::vector<friend_entry> friends, sorted_friends, ignore;
     std::vector<sub_rec> subs;
-    std::unique_ptr<umsg_summary> summary;  // never null
     user_folder_names folder_names;
 
     // What waits for him

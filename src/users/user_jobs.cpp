@@ -148,8 +148,6 @@ bool users_delete_aged_continue() {
 
 namespace {
 
-constexpr int broadcast_store_uid = -2;
-
 // The ids of that server's users in users.dat.
 std::optional<std::set<int>> stored_uids(int hid) {
     std::set<int> uids;
@@ -192,7 +190,6 @@ bool user_change_hid(int old_hid, int new_hid) {
     if (!uids) return false;
     for (const int uid : *uids)
         if (!change_hid_in_files_of(uid, old_hid, new_hid)) return false;
-    umsg_broadcast_init();
     return umsg_change_hid(broadcast_store_uid, old_hid, new_hid) &&
            (uids->empty() || change_hid_in_users_dat(old_hid, new_hid));
 }

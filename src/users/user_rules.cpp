@@ -147,7 +147,7 @@ int64_t user_get_quota(int uid) {
 
 double user_quota_percent_used(int uid) {
     const int64_t quota = user_get_quota(uid);
-    return quota > 0 ? 100.0 * umsg_quota_used(uid) / quota : -1;
+    return quota > 0 ? 100.0 * user_get_quota_used(uid) / quota : -1;
 }
 
 bool user_accepts_email_messages(int uid) {

@@ -1,0 +1,99 @@
+// umsg_deliver.h: the one way by which a message reaches a user of this server, whoever wrote it: the checks, the copy
+// by mail, the attachments, the logs, the push to his clients and the store. Sent copies, drafts and reminders come
+// this way too, with their owner as the recipient.
+#pragma once
+
+#include "messages/umsg.h"
+
+constexpr size_t umessage_max_text_bytes = 20'000;
+constexpr size_t umessage_max_attachment_name_bytes = 1'000;  // all names of one message together
+
+enum class broadcast_kind { none = 0, logged_in = 1, existing = 2, existing_and_future = 3, future = 4 };
+enum class transcript_kind { none = 0, talk = 1, chat_room = 2 };
+
+struct umessage_attachment {
+    std::string name, content_type, data;
+};
+
+// One message to one recipient. What has no comment is stored in the field of that name of umsg.
+struct umessage_parameters {
+    int from_hid = 0, from_uid = 0;  // user id 0 is the system
+    std::string from_display, from_username;
+    bool remote = false;  // it came from another server
+
+    int to_hid = 0, to_uid = 0;  // a user, broadcast_store_uid or outside_uid
+    std::string to_display;      // "" is the recipient's own
+    std::string address;         // for outside_uid: a user name, a mail address or a phone number
+    broadcast_kind broadcast_type = broadcast_kind::none;
+    std::string real_to_hid = "0", real_to_uid = "0", real_to_group = "0";  // "0" is the recipient alone
+    bool is_ugroup = false;  // for the sender, who expands groups: delivery does not look at it
+    int to_filter = 0;
+    bool sender_not_in_recipients = false;
+
+    std::string subject, text;
+    std::vector<umessage_attachment> attachments;
+    int priority = 0;
+    time_t send_time = 0;  // 0 is now
+    int email_count = 0;   // how often it has passed through mail
+    transcript_kind transcript_type = transcript_kind::none;
+
+    umsg_type type = umsg_type::received;
+    int folder_num = 0;
+    bool is_read = false, marked = false, replied = false, set_request_moderate = false;
+
+    bool is_encrypted = false;
+    std::string signature;
+    int8_t msg_mode = 0;
+
+    time_t reminder_time = 0;  // when a reminder is due
+    time_t second_time = 0;
+    int repeat = 0, reminder_mid = 0;
+    bool reminder_of_message = false, is_sent_reminder = false, reminder_created = false;
+};
+
+// The numbers travel between servers and to the desktop client.
+enum class delivery {
+    failed = 0,
+    online = 1,   // stored for a user who is logged in
+    partial = 2,  // only the sender of a message to several recipients finds this, and not_in_state
+    offline = 3,
+    broadcast = 4,
+    not_in_state = 5,
+    emailed = 6,  // instead of being stored
+    phoned = 7,   // the same
+};
+
+struct umessage_result {
+    delivery code = delivery::failed;
+    std::string text;  // for the sender: why it failed, or to which outside address it went
+    int mid = 0;       // when it was stored
+
+    explicit operator bool() const { return code != delivery::failed; }
+};
+
+umessage_result umessage_addf5(const umessage_parameters& request);
+umessage_result umessage_add(int from_hid, int from_uid, std::string_view from_display, int to_hid, int to_uid,
+                             std::string_view text);  // a plain notice
+// For a user of another server it is queued, and counts as delivered to one who is offline.
+umessage_result umessage_add_local_or_remote(const umessage_parameters& request);
+
+// The last step alone: pushes a finished record, whose mid is umsg_nextid's, to the user's clients and stores it.
+delivery umsg_add(umsg& message, int uid);
+
+// While it is on, only the first delivery writes its text into the messages log: for one send to many recipients.
+void umsg_deliver_log_only1(bool on);
+
+// How the logs name people. An empty display is looked up.
+std::string umsg_log_user_short(int uid);
+std::string umsg_log_user(int hid, int uid, std::string_view display);
+std::string umsg_log_group(int hid, int gid, std::string_view display);
+
+// ---- The recipient lists of a message
+
+struct umsg_recipient {
+    int group, hid, uid;  // group is 0 for a user
+    std::string display;
+};
+
+std::vector<umsg_recipient> umsg_recipients(const umsg& message);  // the four lists in step; the first 100
+std::string cmd_get_msg_recipients_for_logging(const umsg& message);
