@@ -8,10 +8,8 @@ bool email_manager_with_file(const std::string&, const std::string&, const std::
 }
 void email_idle() {}
 void email_recheck_ini_vals() {}
-void smtp_reload() {}
 void smtp_recheck_ini_vals() {}
 void smtp_idle() {}
-void smtp_free_all() {}
 void nntp_ini_loaded() {}
 void nntp_idle() {}
 void nntp_free() {}

@@ -1,0 +1,67 @@
+// email.h: sending mail. Every mail goes into one queue on the disk, from which it is sent to the relay in the
+// background. So true means only that it is queued; a refusal comes back to a local sender as an instant message.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+struct chan;
+
+// Whether the mail holds a password. Then its text is kept out of the logs, and out of the report of its failure.
+enum class email_privacy { ordinary, secret };
+
+// ---- Complete mails: header lines, an empty line, the body. Lines may be of any length and end in LF or CR LF.
+// mime_writer.h has what it takes to write one.
+
+struct email_options {
+    int passes = 0;              // how often its text has been through mail already
+    bool give_bounces = false;   // the sender hears of a failure
+    std::string_view recipient;  // the address that it goes to; when empty, that of the To line
+    email_privacy privacy = email_privacy::ordinary;
+};
+
+bool email_queue(std::string_view mail, const email_options& options);
+// The same for a file, on the disk or in memory, which is left in place.
+bool email_file2(const std::string& path, int passes, bool give_bounces, std::string_view recipient);
+bool email_file(const std::string& path);  // bounces as the setting give_email_bounces says; so do all below
+
+// ---- Mails made of their pieces. Addresses and subject may be outside text; the text is wrapped.
+
+struct email_attachment {
+    std::string_view name, content_type, data;
+};
+
+bool email_message(std::string_view from, std::string_view to, std::string_view subject, std::string_view text,
+                   email_privacy privacy = email_privacy::ordinary);
+bool email_message_with_attachment(std::string_view from, std::string_view to, std::string_view subject,
+                                   std::string_view text, const email_attachment& file,
+                                   email_privacy privacy = email_privacy::ordinary);
+// An empty path is no file; one that cannot be read is a failure.
+bool email_message_with_file(std::string_view from, std::string_view to, std::string_view subject,
+                             std::string_view text, const std::string& path,
+                             email_privacy privacy = email_privacy::ordinary);
+
+// False too when the setting "manager" is empty.
+bool email_manager(std::string_view subject, std::string_view text);
+bool email_manager_with_file(std::string_view subject, std::string_view text, const std::string& path);
+
+// ---- Mails made of a template in email/, in the current language
+
+struct email_variable {
+    std::string_view name, value;
+};
+
+bool email_template(std::string_view name, std::span<const email_variable> variables,
+                    email_privacy privacy = email_privacy::ordinary);
+bool email_passwd(std::string_view address, std::string_view password, bool new_account);
+std::string email_lang_replace(std::string_view line);  // with its first $$phrase$$ translated
+std::string file_email(std::string_view name);
+
+// ---- The sender
+
+void email_idle();              // every second: begins a conversation with the relay when mail is waiting
+void email_recheck_ini_vals();  // after a reload: follows a change of the relay, and tries at once
+
+// One line of any mail or news protocol; the format brings the line end. Logged, without credentials.
+[[gnu::format(printf, 2, 3)]] bool e_printf(chan& c, const char* format, ...);
