@@ -1,0 +1,178 @@
+// Every template of the default installation, with a hostile value in every variable and through every branch.
+#include <filesystem>
+#include <regex>
+#include <set>
+
+#include "tpl_site.h"
+#include "web/lang.h"
+#include "web/tpl_engine.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// What holds HTML or a script on purpose: the server builds it, and encodes what it puts in.
+const std::set<std::string> markup_variables = {
+    "ok.htm message",
+    "okclose.htm message",
+    "update.htm update_code",
+};
+
+constexpr std::string_view hostile = "javascript:<x y=\"z\" w='v'>&u=";
+
+// Follows a page as a browser reads it, far enough to tell what the next character would be part of.
+class html_place {
+public:
+    void pass(std::string_view html) {
+        for (const char c : html) pass(c);
+    }
+
+    bool between_tags() const { return tag_.empty() && !in_script_; }
+    bool in_tag() const { return !tag_.empty(); }
+
+    // What the value could do here; "" for nothing.
+    std::string_view danger(const std::string& value) const {
+        if (value.find_first_not_of("0123456789,") == value.npos) return "";
+        if (between_tags()) return contains(value, "<x") ? "can open a tag" : "";
+        if (in_script_ || attribute_.starts_with("on") || attribute_ == "style") return "stands in a script or style";
+        if (quote_ != '"') return "stands in a tag, outside double quotes";
+        if (contains(value, "\"")) return "can end its attribute";
+        const std::set<std::string> addresses = {"href", "src", "action", "formaction", "data-source"};
+        if (addresses.contains(attribute_) && value.find_first_of(":&") != value.npos) return "can change an address";
+        return "";
+    }
+
+private:
+    void pass(char c) {
+        if (quote_) {
+            if (c == quote_) quote_ = 0;
+        } else if (tag_.empty()) {
+            if (c == '<') tag_ = c;
+        } else if (c == '>') {
+            in_script_ = tag_.starts_with("<script") || tag_.starts_with("<style") || (in_script_ && tag_[1] != '/');
+            tag_.clear();
+        } else {
+            if (c == '=') attribute_ = tag_.substr(tag_.find_last_of(" \n") + 1);
+            if ((c == '"' || c == '\'') && !in_script_) quote_ = c;
+            tag_ += c;
+        }
+    }
+
+    std::string tag_, attribute_;
+    char quote_ = 0;
+    bool in_script_ = false;
+};
+
+std::vector<std::string> files_below(const std::string& folder) {
+    const std::string top = source_path("data/" + folder);
+    std::vector<std::string> names;
+    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(top))
+        if (entry.path().extension() == ".htm") names.push_back(fs::relative(entry.path(), top));
+    return names;
+}
+
+// A request can set none of these, and they hold nothing that a user typed.
+bool is_servers_own(const std::string& name) {
+    return name.ends_with("_ref") || name.starts_with("u_") || name.starts_with("ini_") || name.starts_with("num_") ||
+           name == "cb_id" || tpl_list_get(tpl_vars.standard, name) || tpl_list_get(lang_tpl_std_vars(), name);
+}
+
+class ShippedPages : public tpl_site {
+protected:
+    void SetUp() override {
+        tpl_site::SetUp();
+        for (const std::string folder : {"tpl", "pages"})
+            fs::copy(source_path("data/" + folder), file_root(folder), fs::copy_options::recursive);
+        for (const char* file : {"lang/English.txt", "lang/English.dat"}) write(file, "");
+        load("");
+        tpl_init();
+        tpl_set("hostile", hostile);
+    }
+
+    static void check_variable(const std::string& file, const tpl_step& step, html_place& place, std::string& faults) {
+        static const std::regex modifiers(
+            "^((html(_ref)?_encode2?|(quote|textarea|url)_encode|tourl|smiley_replace|comma|td|"
+            "first_letter|(length|truncate)_[0-9]+)_)*");
+        const std::string written(step.name.text), name = std::regex_replace(written, modifiers, "");
+        if (is_servers_own(name)) return;
+        if (markup_variables.contains(file + " " + written) && !place.in_tag()) return;
+        // Shortening is no encoding, though it may happen to cut off what would give this value away.
+        static const std::regex shortening("first_letter_|(length|truncate)_[0-9]+_");
+        const std::string encoders =
+            std::regex_replace(written.substr(0, written.size() - name.size()), shortening, "");
+        if (const std::string_view danger = place.danger(tpl_get(encoders + "hostile")); !danger.empty())
+            faults += file + ":" + std::to_string(step.line) + ": " + written + " " + std::string(danger) + "\n";
+    }
+
+    // Each branch of a condition begins at the place where the condition stands.
+    static std::string faults_of(const std::string& file) {
+        const tpl_page_ptr page = tpl_read_page(file);
+        std::string faults;
+        html_place place;
+        std::vector<html_place> conditions;
+        for (const tpl_step& step : page->steps) {
+            if (step.op == tpl_op::text) place.pass(step.source);
+            if (step.op == tpl_op::variable) check_variable(file, step, place, faults);
+            if (step.faulty || step.op == tpl_op::end_unknown ||
+                (step.op == tpl_op::include && !tpl_read_page(std::string(step.name.text))))
+                faults += file + ":" + std::to_string(step.line) + ": a faulty directive\n";
+
+            if (tpl_opens_condition(step.op))
+                conditions.push_back(place);
+            else if (tpl_is_condition(step.op) && conditions.empty())
+                faults += file + ":" + std::to_string(step.line) + ": no condition is open\n";
+            else if (step.op == tpl_op::endif)
+                conditions.pop_back();
+            else if (tpl_is_condition(step.op))
+                place = conditions.back();
+        }
+        if (!conditions.empty() || !place.between_tags()) faults += file + ": ends in a condition or a tag\n";
+        return faults;
+    }
+};
+
+TEST_F(ShippedPages, NoValueCanLeaveItsPlace) {
+    for (const std::string folder : {"tpl", "pages"}) {
+        file_set_is_pages(folder == "pages");
+        const std::vector<std::string> files = files_below(folder);
+        ASSERT_FALSE(files.empty());
+        for (const std::string& file : files) {
+            EXPECT_EQ(faults_of(file), "");
+            EXPECT_EQ(console_of([&] { tpl_show_text(file); }), "") << file;
+        }
+    }
+}
+
+TEST_F(ShippedPages, TheCheckFindsEachKindOfMistake) {
+    const page_case cases[] = {
+        {"<p>||name||</p>", "name can open a tag"},
+        {"||ifdef||a||||else||||begin_line||$$Dear ||quote_encode_name||$$||end_line||||endif||", "can open a tag"},
+        {"<p>||first_letter_name||</p>", "can open a tag"},
+        {"<a title=\"||tourl_name||\">", "can end its attribute"},
+        {"<a title='||html_encode_name||'>", "outside double quotes"},
+        {"<input ||html_encode_checked||>", "outside double quotes"},
+        {"<a href=\"||quote_encode_home||\">", "can change an address"},
+        {"<a onclick=\"go('||html_encode_name||')\">", "in a script"},
+        {"<script>if (a < b && c > d) go(||url_encode_name||)</script>", "in a script"},
+        {"||include||none.htm||", "a faulty directive"},
+    };
+    for (const page_case& each : cases)
+        EXPECT_TRUE(contains(faults_of(page_of(each.source)), each.shown)) << each.source;
+}
+
+// The field tpl_page puts any page behind any command, also behind one whose "message" is a sender's text.
+TEST_F(ShippedPages, AnAnswerTakesOnlyItsOwnMessageAsHtml) {
+    tpl_set("message", hostile);
+    for (const char* file : {"ok.htm", "okclose.htm"}) EXPECT_FALSE(contains(tpl_show_text(file), "<x")) << file;
+    tpl_set_input("update_code", "alert(1)");
+    EXPECT_FALSE(contains(tpl_show_text("update.htm"), "alert"));
+}
+
+TEST(ShippedClientPages, EveryLineEndsAsTheClientExpects) {
+    for (const std::string& file : files_below("tplzk")) {
+        const std::string text = read_file(source_path("data/tplzk/" + file));
+        EXPECT_EQ(count_of(text, "\n"), count_of(text, "\r\n")) << file;
+    }
+}
+
+}  // namespace
