@@ -81,7 +81,8 @@ std::optional<size_t> strstri(std::string_view text, std::string_view part) {
 }
 
 std::optional<size_t> strstrnc(std::string_view text, std::string_view part) {
-    auto found = std::search(text.begin(), text.end(), part.begin(), part.end(), same_letter);
+    auto found = std::search(text.begin(), text.end(), part.begin(), part.end(),
+                             [](char a, char b) { return same_letter(a, b); });  // a lambda is inlined, a pointer not
     if (found == text.end() && !part.empty()) return std::nullopt;
     return found - text.begin();
 }

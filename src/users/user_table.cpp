@@ -1,6 +1,7 @@
 #include "users/user_table.h"
 
 #include <algorithm>
+#include <bitset>
 #include <map>
 #include <memory>
 #include <unordered_map>
@@ -22,10 +23,17 @@ constexpr int min_hash_num = 10'000, max_hash_num = 1'000'000'000;
 constexpr int max_users_reserved = 10'000'000;
 constexpr int empty_sub_file_bytes = 4;  // its version word
 
+constexpr user_text searched_fields[] = {user_text::user, user_text::display, user_text::name, user_text::email};
+
+// One bit for each pair of neighbouring characters in a text, whatever their case. A user who lacks a bit of the text
+// searched for cannot contain it, and a search passes him without reading his record.
+using letter_pairs = std::bitset<256>;
+
 // Ids are handed out one after the other, so a page of neighbouring ids is as quick as an array, keeps the users in
 // the order in which they are walked, and still costs little for a stray id from another server.
 struct page {
     std::array<std::unique_ptr<Uinf>, page_size> users;
+    std::array<letter_pairs, page_size> pairs;  // of their searched fields
 };
 struct page_id {
     int hid, number;
@@ -47,6 +55,21 @@ page_id page_of(int hid, int uid) {
 
 size_t name_key(int hid, std::string_view name) {
     return text_hash_nocase()(name) + hid;
+}
+
+void add_pairs(letter_pairs& pairs, std::string_view text) {
+    const auto code = [text](size_t at) { return static_cast<unsigned char>(ascii_lower(text[at])); };
+    for (size_t at = 1; at < text.size(); at++) pairs[(code(at - 1) * 37 + code(at)) % pairs.size()] = true;
+}
+
+page& page_for(const Uinf& user) {
+    return table.pages[page_of(user.hid, user.uid)];
+}
+
+void note_pairs(const Uinf& user) {
+    letter_pairs& pairs = page_for(user).pairs[user.uid % page_size];
+    pairs.reset();
+    for (const user_text field : searched_fields) add_pairs(pairs, user.strs[int(field)]);
 }
 
 void count(const Uinf& user, int change) {
@@ -73,13 +96,13 @@ void update(Uinf& stored, const Uinf& changed) {
     stored.file_pos = changed.file_pos;
     stored.line_size = changed.line_size;
     if (renamed) link_name(stored);
+    note_pairs(stored);
     count(stored, 1);
 }
 
 void retire(Uinf& stored) {
     unlink_name(stored);
-    auto& slot = table.pages[page_of(stored.hid, stored.uid)].users[stored.uid % page_size];
-    table.retired.push_back(std::move(slot));
+    table.retired.push_back(std::move(page_for(stored).users[stored.uid % page_size]));
 }
 
 void note_uid(const Uinf& user) {
@@ -111,9 +134,8 @@ void advance(user_walk& walk) {
 }
 
 bool contains(const Uinf& user, std::string_view part) {
-    for (const user_text field : {user_text::user, user_text::display, user_text::name, user_text::email})
-        if (strstri(user.strs[int(field)], part)) return true;
-    return part.empty();
+    const auto has_part = [&](user_text field) { return strstri(user.strs[int(field)], part).has_value(); };
+    return part.empty() || std::ranges::any_of(searched_fields, has_part);
 }
 
 }  // namespace
@@ -191,12 +213,14 @@ Uinf* user_walk_next(user_walk& walk) {
 }
 
 bool user_search_step(user_walk& walk, std::string_view part, const std::function<void(Uinf&)>& visit) {
+    letter_pairs wanted;
+    add_pairs(wanted, part);
     for (int pages = 0; pages < search_step_pages; pages++) {
         page* current = page_at(walk);
         if (!current) return false;
         for (int slot = walk.uid % page_size; slot < page_size; slot++) {
             advance(walk);
-            Uinf* user = current->users[slot].get();
+            Uinf* user = (current->pairs[slot] & wanted) == wanted ? current->users[slot].get() : nullptr;
             if (user && contains(*user, part) && !uinfo_deleted(user)) visit(*user);
         }
     }
@@ -222,11 +246,11 @@ bool uinfo_ids_valid(const Uinf& user) {
 }
 
 Uinf& uinfo_hash_add(Uinf user) {
-    if (table.by_name.empty()) table.by_name.reserve(std::min(user_hash_num(), max_users_reserved));
-    auto& slot = table.pages[page_of(user.hid, user.uid)].users[user.uid % page_size];
+    auto& slot = page_for(user).users[user.uid % page_size];
     slot = std::make_unique<Uinf>(std::move(user));
     slot->pass_changed = false;
     link_name(*slot);
+    note_pairs(*slot);
     note_uid(*slot);
     count(*slot, 1);
     return *slot;
@@ -242,6 +266,10 @@ void uinfo_hash_set(Uinf user) {
     } else {
         uinfo_hash_add(std::move(user));
     }
+}
+
+void uinfo_hash_reserve(int64_t users) {
+    table.by_name.reserve(std::min<int64_t>(std::max<int64_t>(users, user_hash_num()), max_users_reserved));
 }
 
 void uinfo_hash_free() {

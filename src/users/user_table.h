@@ -74,5 +74,6 @@ Uinf& uinfo_hash_add(Uinf user);         // one who is not in the table
 // Adds or updates, with the place of the line. A deletion that the master has confirmed takes the user out of the
 // table, unless he is ours and still has subscriptions.
 void uinfo_hash_set(Uinf user);
+void uinfo_hash_reserve(int64_t users);  // makes room for that many, and at least for user_hash_num
 void uinfo_hash_free();
-int user_hash_num();  // for how many users the tables make room at the start
+int user_hash_num();  // the setting, within its bounds, as it was at the start

@@ -22,6 +22,7 @@ constexpr std::string_view version_line = "100\n";
 constexpr mode_t owner_only = 0600;  // the passwords in it can be unscrambled
 constexpr size_t padding = 10;       // by which a line can grow before it has to move
 constexpr size_t max_padded_length = 33395;
+constexpr int64_t short_line_bytes = 128;  // for guessing the number of users from the size of the file
 constexpr int64_t memory_page_bytes = 4096;
 constexpr size_t users_per_clean_step = 500;
 constexpr int64_t clean_sync_bytes = 4 << 20;  // so that the wait for the disk at the end is a short one
@@ -178,10 +179,12 @@ bool load_line(std::string_view line, int64_t start, int64_t end) {
 bool mend_last_line(std::string_view line, int64_t start, int64_t end) {
     if (start == 0 || is_void(line) || (is_whole(line) && load_line(line, start, end + 1)))
         return users_dat.append("\n").has_value();
-    return users_file_discard(line) && users_dat.truncate(start);
+    std::ignore = users_file_discard(line);  // nobody was told that it is saved: a full disk must not stop the start
+    return users_dat.truncate(start);
 }
 
 bool load_lines() {
+    uinfo_hash_reserve(users_dat.size() / short_line_bytes);
     line_reader lines(users_path());
     while (const auto line = lines.next()) {
         const int64_t start = lines.line_start(), end = lines.line_end();
