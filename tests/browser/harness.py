@@ -252,6 +252,8 @@ class Visitor(Page):
         options.binary_location = shutil.which("chromium")
         for option in ("--headless=new", "--no-sandbox", "--disable-gpu", "--disable-dev-shm-usage", "--mute-audio"):
             options.add_argument(option)
+        if width == min(SCREENS):
+            options.add_argument("--hide-scrollbars")  # they take no room on a phone
         # A window cannot be as narrow as a phone. Not as "mobile", which would shrink a page that is too wide.
         options.add_experimental_option("mobileEmulation", {"deviceMetrics": {
             "width": width, "height": SCREENS[width], "pixelRatio": 1, "mobile": False, "touch": False}})
