@@ -4,6 +4,7 @@
 #include "base/safe.h"
 #include "core/identity.h"
 #include "pending/not_built.h"
+#include "users/online.h"
 #include "web/reply.h"
 
 void slave_read(chan&) {}
@@ -51,6 +52,17 @@ void icqm_ini_loaded() {}
 void icqm_every_second() {}
 void icqm_lookup_cache_clear() {}
 void icqm_free_all() {}
+void jabber_user_friends_changed(int) {}
+void icqm_user_friends_changed(int) {}
+int jabber_get_state(int, std::string_view) {
+    return presence_unknown;
+}
+int icqm_get_state(int, int) {
+    return presence_unknown;
+}
+int icqm_num_from_email(std::string_view) {
+    return 0;
+}
 
 std::string hosts_get_local() {
     return kalto_iprogram();

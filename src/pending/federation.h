@@ -47,6 +47,11 @@ void icqm_ini_loaded();
 void icqm_every_second();
 void icqm_lookup_cache_clear();
 void icqm_free_all();
+void jabber_user_friends_changed(int uid);
+void icqm_user_friends_changed(int uid);
+int jabber_get_state(int uid, std::string_view address);  // of a contact of that user; presence_unknown for none
+int icqm_get_state(int uid, int number);
+int icqm_num_from_email(std::string_view address);  // 0 for any other address, and while the gateway is off
 
 // Asking other servers, and being asked
 std::string hosts_get_local();   // our program's path

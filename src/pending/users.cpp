@@ -87,13 +87,6 @@ void loggedin_tell_friend_deleted(int, int) {}
 void user_state_get_and_tell(int, int) {}
 void user_pref_cache_clear_one(int) {}
 
-bool user_is_friend(int, int, int, std::string_view) {
-    return false;
-}
-bool user_friends_change_hid(int, int, int) {
-    return true;
-}
-
 bool auth_using() {
     return false;
 }

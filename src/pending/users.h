@@ -79,10 +79,6 @@ void loggedin_tell_friend_deleted(int hid, int uid);
 void user_state_get_and_tell(int hid, int uid);
 void user_pref_cache_clear_one(int uid);
 
-// of the friends lists,
-bool user_is_friend(int uid, int friend_hid, int friend_uid, std::string_view display);
-bool user_friends_change_hid(int uid, int old_hid, int new_hid);  // in his friends and ignore lists; false on failure
-
 // and of outside authentication
 bool auth_using();
 bool auth_is_external();

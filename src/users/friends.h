@@ -68,8 +68,16 @@ void user_build_sorted_and_trimmed_friends(loggedin_entry& entry);
 [[nodiscard]] bool user_friends_add(int uid, int friend_hid, int friend_uid, std::string_view display,
                                     std::string_view address);
 [[nodiscard]] bool user_friends_del(int uid, int friend_hid, int friend_uid, std::string_view address = "");
-// Many with one write; his desktop client is told of each who is new.
-[[nodiscard]] bool user_add_friends(int uid, std::span<const friend_entry> new_friends);
+
+// Many with one write, at the end. His desktop client is told of each who is new.
+struct friends_batch {
+    int uid;
+    friend_list wanted;
+};
+friends_batch user_add_friends_begin(int uid);
+void user_add_friends_do_one(friends_batch& batch, int hid, int uid, std::string_view display,
+                             std::string_view address);
+[[nodiscard]] bool user_add_friends_end(const friends_batch& batch);
 
 // When that contact is a friend. The time is kept to the minute, so that a conversation costs few writes.
 void user_friend_contacted(int uid, int friend_hid, int friend_uid, std::string_view address, time_t when);

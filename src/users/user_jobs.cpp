@@ -14,6 +14,7 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/vars.h"
+#include "users/friends.h"
 #include "users/upcalls.h"
 #include "users/user_line.h"
 #include "users/user_rights.h"

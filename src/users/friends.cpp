@@ -1,0 +1,414 @@
+#include "users/friends.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/dlib.h"
+#include "base/emsg.h"
+#include "base/lib_encode.h"
+#include "base/lib_mail.h"
+#include "base/lib_misc.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
+#include "base/lib_time.h"
+#include "base/safe.h"
+#include "base/safe_file.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "pending/federation.h"
+#include "users/loggedin.h"
+#include "users/loggedin_news.h"
+#include "users/online.h"
+#include "users/user_create.h"
+#include "users/user_prefs.h"
+#include "users/user_table.h"
+
+namespace {
+
+constexpr int contact_precision_s = 60;
+constexpr int64_t day_s = 24 * 60 * 60;
+
+// ---- The three files
+
+constexpr std::string_view version_line = "100";
+
+struct list_file {
+    std::string_view name;
+    std::string (*encode)(const friend_entry& entry);
+    std::optional<friend_entry> (*decode)(std::string_view line);
+};
+
+std::string contact_encode(const friend_entry& e) {
+    return str_format("%d|%d|%u|%d|%u|%d|%d|%d|%s|%s", e.hid, e.uid, e.flags, e.hot_key, uint32_t(e.last_contacted),
+                      e.spare1, e.spare2, e.subscribed, lib_string_encode(e.display).c_str(),
+                      lib_string_encode(e.address).c_str());
+}
+
+std::optional<friend_entry> contact_decode(std::string_view line) {
+    std::vector<std::string> fields = lib_fields_decode(line, '|');
+    if (fields.size() < 9) return {};
+    fields.resize(10);
+    return friend_entry{.hid = str_to_int(fields[0]),
+                        .uid = str_to_int(fields[1]),
+                        .display = std::move(fields[8]),
+                        .address = std::move(fields[9]),
+                        .flags = uint32_t(str_to_int64(fields[2])),
+                        .hot_key = str_to_int(fields[3]),
+                        .last_contacted = uint32_t(str_to_int64(fields[4])),
+                        .spare1 = str_to_int(fields[5]),
+                        .spare2 = str_to_int(fields[6]),
+                        .subscribed = str_to_int(fields[7])};
+}
+
+std::string ugroup_encode(const friend_entry& e) {
+    return str_format("%d|%d|%d|0|0|%s", e.hid, e.uid, int(e.flags), lib_string_encode(e.display).c_str());
+}
+
+std::optional<friend_entry> ugroup_decode(std::string_view line) {
+    const std::vector<std::string> fields = lib_fields_decode(line, '|');
+    if (fields.size() < 6) return {};
+    return user_list2_create_entry(str_to_int(fields[0]), str_to_int(fields[1]), uint32_t(str_to_int64(fields[2])),
+                                   fields[5]);
+}
+
+constexpr list_file friends_file{"friends.dat", contact_encode, contact_decode};
+constexpr list_file ignore_file{"ignore.dat", contact_encode, contact_decode};
+constexpr list_file ugroups_file{"ugroups.dat", ugroup_encode, ugroup_decode};
+
+// Nothing when there is a file that cannot be read, and so must not be replaced.
+std::optional<friend_list> list_load(const list_file& file, int uid) {
+    const std::string path = file_user_file(uid, file.name);
+    line_reader lines(path);
+    if (const auto version = lines.next(); version && *version != version_line) {
+        emsg("%s is not a list of version %s\n", path.c_str(), version_line.data());
+        return {};
+    }
+    friend_list list;
+    while (const auto line = lines.next())
+        if (std::optional<friend_entry> entry = file.decode(*line)) list.push_back(std::move(*entry));
+    if (lines.failed()) return {};
+    return list;
+}
+
+bool list_store(const list_file& file, int uid, std::span<const friend_entry> list) {
+    std::string text = std::string(version_line) + '\n';
+    for (const friend_entry& entry : list) text.append(file.encode(entry)).push_back('\n');
+    const std::string path = file_user_file(uid, file.name);
+    if (!lib_exists(path)) lib_mkdir(path);
+    return file_replace(path, text);
+}
+
+// ---- The session's copy
+
+using user_ids = std::set<std::pair<int, int>>;
+
+user_ids users_in(const friend_list& list) {
+    user_ids ids;
+    for (const friend_entry& each : list)
+        if (each.uid != address_only_uid) ids.emplace(each.hid, each.uid);
+    return ids;
+}
+
+void watch_instead(int uid, const user_ids& before, const user_ids& after) {
+    for (const auto& [friend_hid, friend_uid] : after) {
+        if (before.contains({friend_hid, friend_uid})) continue;
+        user_state_add_interest(friend_hid, friend_uid);
+        local_online_add_interest(uid, friend_hid, friend_uid);
+    }
+    for (const auto& [friend_hid, friend_uid] : before) {
+        if (after.contains({friend_hid, friend_uid})) continue;
+        user_state_del_interest(friend_hid, friend_uid);
+        local_online_del_interest(uid, friend_hid, friend_uid);
+    }
+}
+
+bool same_contact(const friend_entry& a, const friend_entry& b) {
+    return a.hid == b.hid && a.uid == b.uid && a.address == b.address && a.display == b.display;
+}
+
+// The gateways save the list themselves to note a subscription, so they hear only of other changes.
+void session_take_friends(int uid, friend_list list) {
+    loggedin_entry* session = user_find_online(uid);
+    if (!session) return;
+    std::swap(session->friends, list);
+    if (std::equal(list.begin(), list.end(), session->friends.begin(), session->friends.end(), same_contact)) return;
+    watch_instead(uid, users_in(list), users_in(session->friends));
+    user_build_sorted_and_trimmed_friends(*session);
+    user_tell_friends_reload(uid);
+    user_friends_changed(uid);
+}
+
+// ---- The list as it is shown
+
+bool is_long_absent(const friend_entry& entry, int64_t longest_s) {
+    if (entry.uid == address_only_uid || time_now() - entry.last_contacted <= longest_s) return false;
+    return user_state_get(entry.hid, entry.uid) == presence_offline &&
+           user_state_get_online_ago(entry.hid, entry.uid) > longest_s;
+}
+
+void follow_name(friend_entry& entry) {
+    if (entry.flags & friend_renamed) return;
+    if (const Uinf* user = uinfo_find(entry.hid, entry.uid)) entry.display = uinfo_display_guest_translate(user);
+}
+
+friend_list sorted_and_trimmed(int uid, friend_list list) {
+    const pref_set prefs = user_prefs_get(uid);
+    if (user_pref_true(prefs, "hide_aged_friends")) {
+        const int64_t longest_s = day_s * str_to_int(user_pref_get(prefs, "hide_aged_friends_time"));
+        std::erase_if(list, [&](const friend_entry& each) { return is_long_absent(each, longest_s); });
+    }
+    if (user_pref_true(prefs, "update_friend_names")) std::for_each(list.begin(), list.end(), follow_name);
+    std::stable_sort(list.begin(), list.end(),
+                     [](const friend_entry& a, const friend_entry& b) { return strcmpnc(a.display, b.display) < 0; });
+    return list;
+}
+
+void erase_contact(friend_list& list, int hid, int uid, std::string_view address) {
+    std::erase_if(list, [&](const friend_entry& each) { return friend_is(each, hid, uid, address); });
+}
+
+}  // namespace
+
+// ---- Lists in memory
+
+friend_entry friend_temp_create2(int hid, int uid, std::string_view display, std::string_view address) {
+    friend_entry entry;
+    entry.hid = hid;
+    entry.uid = uid;
+    entry.display = display;
+    entry.address = address;
+    entry.last_contacted = time_now();
+    return entry;
+}
+
+friend_entry user_list_create_entry(int hid, int uid, std::string_view display) {
+    return friend_temp_create2(hid, uid, display, "");
+}
+
+friend_entry user_list2_create_entry(int hid, int ugid, uint32_t flags, std::string_view name) {
+    friend_entry entry = user_list_create_entry(hid, ugid, name);
+    entry.flags = flags;
+    return entry;
+}
+
+bool friend_is(const friend_entry& entry, int hid, int uid, std::string_view address) {
+    if (entry.uid != uid) return false;
+    if (uid != address_only_uid) return entry.hid == hid;
+    return equal_nocase(lib_extract_email(entry.address), lib_extract_email(address));
+}
+
+const friend_entry* user_list_find(std::span<const friend_entry> list, int hid, int uid, std::string_view address) {
+    for (const friend_entry& each : list)
+        if (friend_is(each, hid, uid, address)) return &each;
+    return nullptr;
+}
+
+friend_entry* user_list_find(friend_list& list, int hid, int uid, std::string_view address) {
+    return const_cast<friend_entry*>(user_list_find(std::span<const friend_entry>(list), hid, uid, address));
+}
+
+void user_list_set2(friend_list& list, friend_entry entry) {
+    if (friend_entry* old = user_list_find(list, entry.hid, entry.uid, entry.address))
+        *old = std::move(entry);
+    else
+        list.push_back(std::move(entry));
+}
+
+void friends_list_add(friend_list& list, int hid, int uid, std::string_view display, std::string_view address) {
+    friend_entry* old = user_list_find(list, hid, uid, address);
+    if (!old) return list.push_back(friend_temp_create2(hid, uid, display, address));
+    if (!(old->flags & friend_renamed)) old->display = display;
+    if (!address.empty()) old->address = address;
+}
+
+// ---- Friends
+
+friend_list user_friends_read(int uid) {
+    return list_load(friends_file, uid).value_or(friend_list());
+}
+
+friend_list* user_friends_read2(int uid) {
+    loggedin_entry* session = user_find_online(uid);
+    return session ? &session->friends : nullptr;
+}
+
+friend_list user_friends_current(int uid) {
+    const friend_list* held = user_friends_read2(uid);
+    return held ? *held : user_friends_read(uid);
+}
+
+bool user_is_friend(int uid, int friend_hid, int friend_uid, std::string_view address) {
+    if (friend_list* held = user_friends_read2(uid)) return user_list_find(*held, friend_hid, friend_uid, address);
+    return user_list_find(user_friends_read(uid), friend_hid, friend_uid, address);
+}
+
+friend_list user_get_sorted_friends(int uid) {
+    loggedin_entry* session = user_find_online(uid);
+    if (!session) return sorted_and_trimmed(uid, user_friends_read(uid));
+    user_build_sorted_and_trimmed_friends(*session);  // names change, and the absent come back, without a word to us
+    return session->sorted_friends;
+}
+
+void user_build_sorted_and_trimmed_friends(loggedin_entry& entry) {
+    entry.sorted_friends = sorted_and_trimmed(entry.uid, entry.friends);
+}
+
+bool user_friends_write(int uid, friend_list list) {
+    if (!list_store(friends_file, uid, list)) return false;
+    session_take_friends(uid, std::move(list));
+    return true;
+}
+
+bool user_friends_change(int uid, const std::function<void(friend_list&)>& change) {
+    std::optional<friend_list> list = list_load(friends_file, uid);
+    if (!list) return false;
+    change(*list);
+    return user_friends_write(uid, std::move(*list));
+}
+
+bool user_friends_add(int uid, int friend_hid, int friend_uid, std::string_view display, std::string_view address) {
+    return user_friends_change(
+        uid, [&](friend_list& list) { friends_list_add(list, friend_hid, friend_uid, display, address); });
+}
+
+bool user_friends_del(int uid, int friend_hid, int friend_uid, std::string_view address) {
+    return user_friends_change(uid, [&](friend_list& list) { erase_contact(list, friend_hid, friend_uid, address); });
+}
+
+friends_batch user_add_friends_begin(int uid) {
+    return {uid, {}};
+}
+
+void user_add_friends_do_one(friends_batch& batch, int hid, int uid, std::string_view display,
+                             std::string_view address) {
+    batch.wanted.push_back(friend_temp_create2(hid, uid, display, address));
+}
+
+bool user_add_friends_end(const friends_batch& batch) {
+    friend_list added;
+    const bool saved = user_friends_change(batch.uid, [&](friend_list& list) {
+        for (const friend_entry& each : batch.wanted) {
+            if (user_list_find(list, each.hid, each.uid, each.address)) continue;
+            list.push_back(each);
+            added.push_back(each);
+        }
+    });
+    if (!saved) return false;
+    for (const friend_entry& each : added)
+        user_add_friend_xmsg(host_id(), batch.uid, each.hid, each.uid, each.display, each.address);
+    return true;
+}
+
+void user_friend_contacted(int uid, int friend_hid, int friend_uid, std::string_view address, time_t when) {
+    const auto due_in = [&](friend_list& list) {
+        friend_entry* entry = user_list_find(list, friend_hid, friend_uid, address);
+        return entry && std::abs(when - entry->last_contacted) >= contact_precision_s ? entry : nullptr;
+    };
+    if (friend_list* held = user_friends_read2(uid); held && !due_in(*held)) return;
+    friend_list list = user_friends_read(uid);
+    friend_entry* entry = due_in(list);
+    if (!entry) return;
+    entry->last_contacted = when;
+    if (!user_friends_write(uid, std::move(list))) wmsg("The last contact of user %d could not be noted\n", uid);
+}
+
+void user_reload_friends(int uid) {
+    if (!user_find_online(uid)) return;
+    if (std::optional<friend_list> list = list_load(friends_file, uid)) session_take_friends(uid, std::move(*list));
+    user_tell_friends_reload(uid);
+    user_xmsg_add2(host_id(), uid, 0, "reload_friends", "reload_friends", true);
+}
+
+void user_friends_changed(int uid) {
+    icqm_user_friends_changed(uid);
+    jabber_user_friends_changed(uid);
+}
+
+bool user_friends_change_hid(int uid, int old_hid, int new_hid) {
+    const auto change_in = [&](const list_file& file) {
+        std::optional<friend_list> list = list_load(file, uid);
+        if (!list) return false;
+        bool changed = false;
+        for (friend_entry& each : *list) {
+            if (each.hid != old_hid) continue;
+            each.hid = new_hid;
+            changed = true;
+        }
+        return !changed || list_store(file, uid, *list);
+    };
+    return change_in(friends_file) && change_in(ignore_file);
+}
+
+int friend_state_get(int uid, int friend_hid, int friend_uid, std::string_view address) {
+    if (friend_uid != address_only_uid) return user_state_get(friend_hid, friend_uid);
+    if (const int state = jabber_get_state(uid, address); state != presence_unknown) return state;
+    const int icq_number = icqm_num_from_email(address);
+    return icq_number ? icqm_get_state(uid, icq_number) : presence_offline;
+}
+
+std::string cmd_friend_data_msg2(int hid, int uid, std::string_view display, std::string_view full_name,
+                                 int client_version) {
+    const bool is_user = uid != address_only_uid;
+    std::string line = str_format("%d:%d:%s:%d:%d:%s", hid, uid, lib_string_encode(display).c_str(),
+                                  is_user ? user_state_get(hid, uid) : presence_offline,
+                                  is_user ? user_state_get_online_ago(hid, uid) : online_ago_unknown,
+                                  lib_string_encode(full_name).c_str());
+    if (client_version >= version_24c()) line += ':' + lib_string_encode(user_state_get_status_message(hid, uid, true));
+    return line;
+}
+
+// ---- Those whom he ignores
+
+friend_list user_ignore_read(int uid) {
+    return list_load(ignore_file, uid).value_or(friend_list());
+}
+
+bool user_ignore_change(int uid, const std::function<void(friend_list&)>& change) {
+    std::optional<friend_list> list = list_load(ignore_file, uid);
+    if (!list) return false;
+    change(*list);
+    if (!list_store(ignore_file, uid, *list)) return false;
+    if (loggedin_entry* session = user_find_online(uid)) session->ignore = std::move(*list);
+    return true;
+}
+
+bool user_is_ignoring(int uid, int other_hid, int other_uid, std::string_view display) {
+    if (!ini_true(setting::ignore_users_enabled)) return false;
+    if (loggedin_entry* session = user_find_online(uid))
+        return user_list_find(session->ignore, other_hid, other_uid, display);
+    return user_list_find(user_ignore_read(uid), other_hid, other_uid, display);
+}
+
+// ---- His user groups
+
+friend_list user_ugroups_read(int uid) {
+    return list_load(ugroups_file, uid).value_or(friend_list());
+}
+
+bool user_ugroups_save(int uid, std::span<const friend_entry> list) {
+    return list_store(ugroups_file, uid, list.first(std::min(list.size(), max_user_ugroups)));
+}
+
+std::optional<friend_entry> user_ugroup_find(int uid, int hid, int ugid) {
+    const friend_list list = user_ugroups_read(uid);
+    const friend_entry* entry = user_list_find(list, hid, ugid);
+    return entry ? std::optional(*entry) : std::nullopt;
+}
+
+bool user_ugroup_set(int uid, int hid, int ugid, uint32_t flags, std::string_view name) {
+    std::optional<friend_list> list = list_load(ugroups_file, uid);
+    if (!list) return false;
+    friend_entry entry = user_list2_create_entry(hid, ugid, flags, name);
+    if (friend_entry* old = user_list_find(*list, hid, ugid))
+        *old = std::move(entry);
+    else
+        list->insert(list->begin(), std::move(entry));
+    return user_ugroups_save(uid, *list);
+}
+
+bool user_ugroup_del(int uid, int hid, int ugid) {
+    std::optional<friend_list> list = list_load(ugroups_file, uid);
+    if (!list) return false;
+    erase_contact(*list, hid, ugid, "");
+    return user_ugroups_save(uid, *list);
+}
