@@ -16,6 +16,7 @@
 #include "base/safe.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "users/online.h"
 #include "users/user_import.h"
 #include "users/user_table.h"
 #include "web/cmd.h"

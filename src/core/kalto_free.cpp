@@ -38,7 +38,6 @@ void free_before_channels() {
     robot_free();
     fts_main_free();
     user_pgroups_free();
-    user_free_all();
     talk_free_all();
     cmd_web_admin_free();
     expire_flush_bytes();

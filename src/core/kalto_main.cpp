@@ -196,7 +196,7 @@ constexpr option options[] = {
     {"-ver_changes",      tool, 0, [](args) { changes_do(); }},
     {"-docs_create_misc", tool, 0, [](args) { docs_create_misc(); }},
     {"-tpldocs",          tool, 0, make_template_docs},
-    {"-clientprefs",      tool, 0, [](args) { user_prefs_build_client_file(); }},
+    {"-clientprefs",      tool, 0, [](args) { exit(user_prefs_build_client_file() ? 0 : 1); }},
     {"-langtest",         tool, 0, [](args a) { a.empty() ? lang_test_all() : lang_test_file(a[0]); }},
     {"-lang_upgrade",     tool, 2, [](args a) { upgrade_languages(a[0], a[1], number_or(a, 2, 0)); }, lang_upgrade_usage},
     {"-lang_upgrade2",    tool, 0, [](args) { upgrade_languages("lang/*.txt", "lang/original/English.txt", false); }},

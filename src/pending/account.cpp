@@ -108,3 +108,7 @@ const host_command_table host_commands{
 };
 
 }  // namespace
+
+[[gnu::weak]] void cmd_friends(chan& c) {
+    cmd_not_built(c);
+}

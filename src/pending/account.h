@@ -25,3 +25,5 @@ void cmd_user_check_input_vars();
 void cmd_login(chan& c);
 void cmd_login_cached(chan& c);
 void cmd_nocmd(chan& c);
+
+void cmd_friends(chan& c);

@@ -87,3 +87,6 @@ const host_command_table host_commands{
 };
 
 }  // namespace
+
+void talk_tell_state(int, int, int) {}
+void send_update_present(int, int, int, const std::string&, const std::string&, bool, int) {}

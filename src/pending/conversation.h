@@ -2,6 +2,7 @@
 // Until they are built, there are none.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 struct Uinf;
@@ -20,3 +21,10 @@ bool ugroup_is_member(int ugid, int hid, int uid, bool receivers_only);
 void ugroups_join_list(const Uinf& user, std::string_view list, bool force);
 void ugroup_del_all_ugroups_of_user(int uid);
 bool user_ugroups_change_hid(int uid, int old_hid, int new_hid);  // false on failure; a user in no group is none
+
+// What presence and the rooms' members ask for
+constexpr size_t talk_max_before_split = 19'000;  // bytes; a longer transcript becomes an attachment
+void talk_tell_state(int hid, int uid, int state);
+// idle_seconds is -1 for an arrival or a departure.
+void send_update_present(int gid, int hid, int uid, const std::string& display, const std::string& full_name,
+                         bool present, int idle_seconds);

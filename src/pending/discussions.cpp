@@ -92,3 +92,20 @@ const host_command_table host_commands{
 };
 
 }  // namespace
+
+std::optional<gdat> group_getrec(int, int) {
+    return {};
+}
+bool gdat_is_encrypted(const gdat& group) {
+    return group.encrypted;
+}
+int group_get_upto(int, int) {
+    return 0;
+}
+std::string group_just_title(int, int) {
+    return "";
+}
+void group_set_users(int, int) {}
+std::string chat_history(int, int, int, int, int, time_t, bool) {
+    return "";
+}

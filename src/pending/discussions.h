@@ -2,6 +2,7 @@
 // Until they are built, there are no groups.
 #pragma once
 
+#include <ctime>
 #include <optional>
 #include <string>
 
@@ -71,3 +72,15 @@ std::optional<ifile_rec> ifile_get(int gid, int fid);
 bool group_nntp_title_exists(const std::string& name);  // of any group of this server, in any case
 void sub_del_all(int uid);
 bool sub_change_hid(int uid, int old_hid, int new_hid);  // false on failure; a user without subscriptions is none
+
+// What the rooms' members and their transcripts ask for
+struct gdat {
+    bool encrypted = false;
+};
+std::optional<gdat> group_getrec(int hid, int gid);
+bool gdat_is_encrypted(const gdat& group);
+int group_get_upto(int hid, int gid);  // its last item; 0 for an unknown group
+std::string group_just_title(int hid, int gid);
+void group_set_users(int gid, int count);
+// The lines from `start` on that this user may see; "" when there are none.
+std::string chat_history(int gid, int hid, int uid, int first_item, int last_item, time_t start, bool automated);

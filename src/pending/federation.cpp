@@ -112,3 +112,22 @@ void tomaster_login_request(chan& c) {
 void tomaster_login_now(chan& c) {
     tomaster_login_request(c);
 }
+
+bool slave_send_data(chan&, std::string_view, std::string_view) {
+    return false;
+}
+void slave_tellusabout(int, int, bool) {}
+void slave_usertomaster(int, int, int, int, std::string_view) {}
+void master_usertoslave(int, int, int, int, int, std::string_view) {}
+
+bool icq_enabled() {
+    return false;
+}
+void icqm_user_set_state(int, int) {}
+void icqm_user_prefs_changed(int) {}
+void jabber_user_state_set(int, int) {}
+void jabber_user_prefs_changed(int) {}
+void jabber_transports_tpl_cb(int) {}
+std::string jabber_parse_form_values() {
+    return "";
+}

@@ -69,3 +69,18 @@ void slave_send_user_details(const Uinf& user);  // to the master, if there is a
 bool slave_send_dataid(chan& link, std::string_view message, int request_id, std::string_view data);
 void tomaster_login_request(chan& c);  // these two answer on the connection themselves
 void tomaster_login_now(chan& c);
+
+// Presence between servers
+bool slave_send_data(chan& link, std::string_view message, std::string_view data);
+void slave_tellusabout(int hid, int uid, bool want);
+void slave_usertomaster(int hid, int uid, int state, int seconds_ago, std::string_view message);
+void master_usertoslave(int slave_hid, int hid, int uid, int state, int seconds_ago, std::string_view message);
+
+// What the gateways hear of presence and preferences, and their part of the preference page
+bool icq_enabled();
+void icqm_user_set_state(int uid, int state);
+void icqm_user_prefs_changed(int uid);
+void jabber_user_state_set(int uid, int state);
+void jabber_user_prefs_changed(int uid);
+void jabber_transports_tpl_cb(int uid);
+std::string jabber_parse_form_values();  // the new value of the preference jabber_gateways

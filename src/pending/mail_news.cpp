@@ -19,3 +19,8 @@ void pull_free() {}
 void check_email_ini_loaded() {}
 void check_email_do() {}
 void check_email_free_all() {}
+
+void check_email_state_change(int, int, int) {}
+void check_email_prefs_updated(int, int) {}
+void check_email_tpl_set(int, bool) {}
+void check_email_tpl_get(pref_set&) {}

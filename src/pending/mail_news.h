@@ -19,3 +19,10 @@ void pull_free();
 void check_email_ini_loaded();
 void check_email_do();
 void check_email_free_all();
+
+// What the mailbox checks hear of presence and preferences, and their part of the preference page
+struct pref_set;
+void check_email_state_change(int uid, int old_state, int new_state);
+void check_email_prefs_updated(int uid, int state);
+void check_email_tpl_set(int uid, bool for_client);
+void check_email_tpl_get(pref_set& prefs);

@@ -13,26 +13,12 @@ struct chan;
 
 void user_add_to_all_friends_init();
 
-// Preferences
-void user_prefs_init_defaults();
-void user_prefs_free_full();
-void user_pref_cache_clear();
-void user_ini_loaded();
-void user_free_all();
-bool user_prefs_build_client_file();
-
 // Sessions, presence and rooms
 void user_clear_chan(chan& c);  // the channel has closed, or is being freed
 void loggedin_expire();
 void loggedin_tell_ini_reloaded();
 void user_exit();
-void user_state_free();
 void pass_fail_free();
-void online_trim();
-void online_save_history_all_check();
-void online_leaveall();
-void online_free_all();
-void local_online_free();
 
 // Authentication
 void auth_run();
@@ -46,25 +32,12 @@ void pop_open();
 void pop_idle();
 
 // What templates read
-std::optional<std::string> user_get_user_value(std::string_view field);  // of the current user
 int users_num_online();
-int user_state_num_online();
-int user_state_num_idle();
-
-constexpr int site_defaults_uid = -4;  // whose preferences apply where a user has not chosen
-bool user_value_true(int uid, std::string_view preference);
-std::string user_get_pref_value(std::string_view preference);  // of the current user
-std::string user_get_default_pref_value(std::string_view preference);
-void user_for_each_pref(const std::function<void(std::string_view name, std::string_view title, bool is_flag,
-                                                 std::string_view built_in)>& visit);
 
 struct loggedin_entry {
     std::string override_dot_top, override_main_name, override_check_main_window;
 };
 loggedin_entry* loggedin_user_find(int hid, int uid);
-
-// What the administrator's commands ask for
-bool user_state_set(int hid, int uid, int state);
 
 // What the user table asks of accounts and sessions,
 int user_next_uid();
@@ -74,10 +47,6 @@ void user_create_finish(const Uinf& user);
 bool user_is_guest(std::string_view name);
 void user_logout2(int hid, int uid);
 void loggedin_tell_friend_deleted(int hid, int uid);
-
-// of presence and preferences,
-void user_state_get_and_tell(int hid, int uid);
-void user_pref_cache_clear_one(int uid);
 
 // and of outside authentication
 bool auth_using();

@@ -11,9 +11,6 @@ void cmd_main_frame(chan& c) {
 void cmd_free_popup_sub_cache() {}
 
 // These give way to the real ones by themselves.
-[[gnu::weak]] int user_state_get(int, int) {
-    return presence_offline;
-}
 [[gnu::weak]] bool cmd_users_can_create_accounts() {
     return false;
 }

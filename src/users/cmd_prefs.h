@@ -4,11 +4,19 @@
 
 #include <string_view>
 
+#include "base/lang_mark.h"
+
 struct chan;
 
+constexpr const char* prefs_not_saved = lang_mark("The preferences could not be saved. Please try again later.");
+
 void cmd_prefs(chan& c);
+void cmd_prefs_outcome(bool saved, std::string_view message);  // sets a page's message and is_failure
+
+void cmd_save_default_prefs_old(chan& c);  // the site's defaults, from the form of the users' own page
 // Saves the site's defaults from the fields that are named like the preferences, with the prefix in front.
 [[nodiscard]] bool cmd_save_default_prefs_with_prefix(std::string_view prefix);
+bool user_prefs_push_continue();  // one step of giving all users a new default; false when there was none to do
 
 // ---- Features. A choice has a number, for the field "show_features" and the cookie SHOW_FEATURES:
 //

@@ -10,8 +10,10 @@
 #include <string_view>
 #include <vector>
 
+#include "users/uinfo.h"
+
 // The numbers stand in users.dat, and go to clients and other servers.
-constexpr int presence_offline = 1;
+constexpr int presence_offline = uinfo_state_offline;
 constexpr int presence_online = 2;
 constexpr int presence_idle = 3;
 constexpr int presence_unknown = 5;  // his server cannot be asked
@@ -26,6 +28,8 @@ int user_state_get(int hid, int uid);
 std::string user_state_get_status_message(int hid, int uid, bool for_friends);
 int user_state_get_online_ago(int hid, int uid);  // seconds; 0 while he is online; or online_ago_unknown
 const char* user_state_string(int state);         // in the current language
+// The seconds since he last came or went, at least 1; 0 when he never did; online_ago_unknown for nobody.
+int cmd_online_ago(maybe_user u);
 
 int user_state_num_online();  // of our own users
 int user_state_num_idle();

@@ -1,9 +1,13 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
 
+#include "admin/admin_rights.h"
 #include "admin/delete_tree.h"
+#include "messages/umsg_deliver.h"
+#include "pending/account.h"
 #include "pending/conversation.h"
 #include "pending/discussions.h"
 #include "pending/federation.h"
+#include "pending/mail_news.h"
 #include "pending/messages.h"
 #include "pending/users.h"

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -61,14 +62,21 @@ bool user_prefs_copy_defaults(int uid);
 
 std::string user_get_pref_value(std::string_view name);          // the current local user's; a flag is "true" or ""
 std::string user_get_default_pref_value(std::string_view name);  // the site's; a flag is "checked" or ""
+// A field of the current user's record, or of his permission group's; a flag is "checked" or "". Nothing without a
+// user, or when no field has that name.
+std::optional<std::string> user_get_user_value(std::string_view field);
 // A variable for each preference, named like it. A flag is "checked" or ""; play_sound_name is a list of <option>s.
 void user_tpl_set_prefs2(int uid);
+// A row callback with the site's defaults, those for both first, then the browser's and the desktop client's:
+// pref_name, pref_title, pref_help, pref_type, pref_value, pref_scope, and pref_is_first at the start of each scope.
+void user_default_prefs_cb();
 void user_hprintf_prefs(int uid, int client_version);
 
 // ---- Life cycle
 
 void user_pref_cache_clear_one(int uid);  // due when his file has been changed or removed by other means
 void user_pref_cache_clear();
-void user_prefs_init_defaults();  // some built-in defaults follow settings
-void user_ini_loaded();
-void user_prefs_free_full();
+// Forgets all that is held; it is built anew when it is needed. Some built-in defaults follow settings.
+void user_prefs_init_defaults();
+inline constexpr auto& user_ini_loaded = user_prefs_init_defaults;
+inline constexpr auto& user_prefs_free_full = user_prefs_init_defaults;

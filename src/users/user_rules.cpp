@@ -11,6 +11,7 @@
 #include "users/friends.h"
 #include "users/pgroups.h"
 #include "users/upcalls.h"
+#include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/lang.h"

@@ -12,5 +12,7 @@
 #include "pending/users.h"
 #include "pending/web.h"
 #include "users/online.h"
+#include "users/pref_table.h"
+#include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"

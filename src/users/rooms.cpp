@@ -1,0 +1,187 @@
+#include "users/rooms.h"
+
+#include <list>
+#include <unordered_map>
+
+#include "base/emsg.h"
+#include "base/lib_misc.h"
+#include "base/lib_time.h"
+#include "core/ini.h"
+#include "users/transcripts.h"
+#include "users/upcalls.h"
+
+namespace {
+
+constexpr int not_about_idling = -1;  // in the announcement of an arrival or a departure
+
+struct online_room {
+    std::list<online_entry> members;  // newest first
+    std::map<member_id, std::list<online_entry>::iterator> by_id;
+};
+
+std::unordered_map<int, online_room> rooms;  // by group id; a room goes with its last member
+
+online_entry* find_member(int gid, member_id id) {
+    const auto room = rooms.find(gid);
+    if (room == rooms.end()) return nullptr;
+    const auto member = room->second.by_id.find(id);
+    return member == room->second.by_id.end() ? nullptr : &*member->second;
+}
+
+int count_in(int gid) {
+    const auto room = rooms.find(gid);
+    return room == rooms.end() ? 0 : static_cast<int>(room->second.members.size());
+}
+
+online_entry take_out(int gid, member_id id) {
+    online_room& room = rooms.at(gid);
+    const auto place = room.by_id.extract(id).mapped();
+    online_entry member = std::move(*place);
+    room.members.erase(place);
+    if (room.members.empty()) rooms.erase(gid);
+    return member;
+}
+
+// The names are copied, because a push that fails takes its member out of the room.
+void announce(int gid, const online_entry& member, bool present, int idle_seconds) {
+    send_update_present(gid, member.hid, member.uid, std::string(member.display), std::string(member.full_name),
+                        present, idle_seconds);
+}
+
+// While he is marked as leaving nothing else takes him out, so he gets one transcript and `member` stays good.
+int save_transcript(int gid, online_entry& member) {
+    member.leaving = true;
+    return online_save_history(gid, member);
+}
+
+int depart(int gid, member_id id) {
+    online_entry* member = find_member(gid, id);
+    if (!member) return 0;
+    if (member->leaving) {
+        member->push_chan = nullptr;
+        return 0;
+    }
+    const int transcript = save_transcript(gid, *member);
+    announce(gid, take_out(gid, id), false, not_about_idling);
+    group_set_users(gid, count_in(gid));
+    return transcript;
+}
+
+struct room_member {
+    int gid;
+    member_id id;
+};
+
+template <typename Test>
+std::vector<room_member> members_who(Test test) {
+    std::vector<room_member> found;
+    for (const auto& [gid, room] : rooms)
+        for (const online_entry& member : room.members)
+            if (test(member)) found.push_back({gid, {member.hid, member.uid}});
+    return found;
+}
+
+}  // namespace
+
+std::optional<int> online_enter(int gid, int hid, int uid, std::string_view display, std::string_view full_name,
+                                chan* push_chan, bool shows_users) {
+    if (online_entry* member = find_member(gid, {hid, uid})) {
+        member->last_heard = time_now();
+        if (push_chan) member->push_chan = push_chan;
+        return count_in(gid);
+    }
+    if (count_in(gid) >= ini_get_int(setting::max_users_per_chat_room)) return {};
+
+    online_room& room = rooms[gid];
+    online_entry& member = room.members.emplace_front();
+    room.by_id[{hid, uid}] = room.members.begin();
+    member.hid = hid;
+    member.uid = uid;
+    member.display = display;
+    member.full_name = full_name;
+    member.push_chan = push_chan;
+    member.shows_users = shows_users;
+    member.entered = member.last_heard = time_now();
+    member.enter_point = group_get_upto(host_id(), gid);
+
+    imsg("online_enter(%d %d %d)\n", gid, hid, uid);
+    announce(gid, member, true, not_about_idling);
+    group_set_users(gid, count_in(gid));
+    return count_in(gid);
+}
+
+int online_leave(int gid, int hid, int uid) {
+    tmsg("online_leave(%d,%d,%d)\n", gid, hid, uid);
+    return depart(gid, {hid, uid});
+}
+
+void online_trim() {
+    const time_t heard_since = time_now() - ini_get_time(setting::chat_timeout);
+    const auto silent = [&](const online_entry& member) {
+        return !member.push_chan && member.last_heard < heard_since;
+    };
+    for (const auto& [gid, id] : members_who(silent)) {
+        imsg("Silent user leaving group %d %d\n", id.hid, id.uid);
+        depart(gid, id);
+    }
+}
+
+void online_leaveall() {
+    for (const auto& [gid, id] : members_who([](const online_entry&) { return true; }))
+        if (online_entry* member = find_member(gid, id)) save_transcript(gid, *member);
+    for (const auto& [gid, room] : rooms) group_set_users(gid, 0);
+    rooms.clear();
+}
+
+std::vector<member_id> online_start(int gid) {
+    std::vector<member_id> ids;
+    const auto room = rooms.find(gid);
+    if (room == rooms.end()) return ids;
+    imsg("Online start %d users\n", count_in(gid));
+    for (const online_entry& member : room->second.members) ids.push_back({member.hid, member.uid});
+    return ids;
+}
+
+const online_entry* online_find(int gid, int hid, int uid) {
+    return find_member(gid, {hid, uid});
+}
+
+std::string online_display(int gid, int hid, int uid) {
+    const online_entry* member = online_find(gid, hid, uid);
+    return member ? member->display : "";
+}
+
+int online_get_enter_point(int gid, int hid, int uid) {
+    const online_entry* member = online_find(gid, hid, uid);
+    return member ? member->enter_point : 0;
+}
+
+bool online_set_idle_time(int gid, int hid, int uid, int seconds) {
+    tmsg("online_set_idle_time(%d,%d,%d,%d)\n", gid, hid, uid, seconds);
+    online_entry* member = find_member(gid, {hid, uid});
+    if (!member) return false;
+    member->idle_since = seconds > 0 ? time_now() - seconds : 0;
+    announce(gid, *member, true, std::max(seconds, 0));
+    return true;
+}
+
+bool online_ignore(int gid, int hid, int uid, int other_hid, int other_uid, bool ignoring) {
+    imsg("online_ignore(%d,%d,%d,%d,%d)\n", gid, hid, uid, other_hid, other_uid);
+    online_entry* member = find_member(gid, {hid, uid});
+    if (!member) {
+        imsg("online_ignore failed(%d,%d,%d,%d,%d)\n", gid, hid, uid, other_hid, other_uid);
+        return false;
+    }
+    member->ignores[{other_hid, other_uid}] = ignoring;
+    return true;
+}
+
+room_ignoring online_is_ignoring(int gid, int hid, int uid, int other_hid, int other_uid) {
+    imsg("online_is_ignore(%d,%d,%d,%d,%d)\n", gid, hid, uid, other_hid, other_uid);
+    const online_entry* member = online_find(gid, hid, uid);
+    if (!member) return room_ignoring::not_said;
+    const auto said = member->ignores.find({other_hid, other_uid});
+    if (said == member->ignores.end()) return room_ignoring::not_said;
+    imsg("online_is_ignore(%d,%d,%d,%d,%d)=%d\n", gid, hid, uid, other_hid, other_uid, said->second);
+    return said->second ? room_ignoring::yes : room_ignoring::no;
+}
