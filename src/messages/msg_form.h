@@ -1,0 +1,21 @@
+// msg_form.h: a message as a request's fields bring it: its small parts, uploads and files carried over from a stored
+// message; and saving it as a draft. The forms of articles use the same fields.
+#pragma once
+
+#include "messages/umsg_deliver.h"
+
+std::string cmd_attach_var(int k);  // the field of upload k, from 0: "attach", "attach2", ...
+
+// The sender, who is the current user, and the fields subject, priority, signature, is_encrypted, msg_mode and
+// sender_not_in_recipients.
+void cmd_parse_incoming_message_parameters(umessage_parameters& request);
+
+// Each of these gives the reason of a failure, and "" for none.
+
+// Presents the files of the user's message "attachf" as further uploads, less those with a field attachf_drop_N.
+[[nodiscard]] std::string cmd_parse_incoming_forwarded_attachments();
+[[nodiscard]] std::string cmd_parse_incoming_attachments(umessage_parameters& request);
+// Stores it in place of the draft "draft_mid", and answers the request.
+[[nodiscard]] std::string cmd_save_draft(umessage_parameters request);
+
+std::string umsg_attachment_path(const umsg& message, int n);  // for a copy of a broadcast, in the broadcast store

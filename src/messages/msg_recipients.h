@@ -1,0 +1,34 @@
+// msg_recipients.h: to whom a message goes: recipients as forms name them, as requests and records list them, and the
+// members behind a user group. A recipient who is only an address has outside_uid, and the address as his display.
+#pragma once
+
+#include <span>
+
+#include "messages/umsg_deliver.h"
+
+using recipient_list = std::vector<umsg_recipient>;
+
+constexpr size_t ugroup_max_recipients = 1000;
+
+// ---- Lists
+
+// Splits four lists in step; nothing when their lengths differ. Without groups all are users.
+std::optional<recipient_list> cmd_parse_msg_recipients(std::string_view hids, std::string_view uids,
+                                                       std::string_view groups, std::string_view displays);
+void umsg_set_recipients(umessage_parameters& request, std::span<const umsg_recipient> recipients);  // its four lists
+recipient_list umsg_addressees(const umsg& message);  // as umsg_recipients; none for a draft that names nobody
+
+// ---- Of the current user
+
+// The lists to_hid, to_uid, to_group and to_display, less those with a field to_drop_N, and then the names in the field
+// "to". Nobody comes twice. Nothing when the lists do not fit together.
+std::optional<recipient_list> cmd_parse_incoming_form_recipients();
+recipient_list cmd_reply_recipients(const umsg& message, bool to_all);
+std::string cmd_recipients_check(std::span<const umsg_recipient> recipients);  // why he cannot send to them; else ""
+
+// ---- User groups of this server
+
+std::string ugroup_send_check(int ugid, int hid, int uid);  // why that user may not send to it; else ""
+// Adds the members who receive and are not in the list yet, also those of groups within it. False when they are more
+// than ugroup_max_recipients, or the groups are too large or too deep to be walked; the list then has the first.
+bool ugroup_add_recipients(int ugid, recipient_list& recipients);

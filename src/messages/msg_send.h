@@ -1,0 +1,35 @@
+// msg_send.h: one message on its way to all its recipients: users here and on other servers, members of user groups,
+// contacts behind gateways, mail addresses. Each gets a copy of the request; umsg_deliver.h takes those that stay here.
+#pragma once
+
+#include <functional>
+#include <span>
+
+#include "messages/umsg_deliver.h"
+
+struct chan;
+
+// ---- To one
+
+// umessage_addf5, if the recipient's presence passes the request's to_filter. The result always has a text.
+umessage_result local_send_messagef(const umessage_parameters& request);
+bool remote_send_messagef_background(const umessage_parameters& request);  // queues it for the recipient's server
+
+// ---- To all
+
+struct send_outcome {
+    delivery code = delivery::failed;  // partial when only some have it
+    std::string text;                  // for the sender; of failures, a line for each
+
+    // The recipients as they were addressed. A group counts as reached when one of its members was.
+    std::vector<umsg_recipient> reached, missed;
+};
+
+// Parks the request of `c` until the other servers have answered, so `done` may run later; it writes the reply.
+// Without a connection nothing is waited for: what goes to other servers is queued.
+void cmd_deliver_messages(chan* c, umessage_parameters request, std::span<const umsg_recipient> recipients,
+                          std::function<void(const umessage_parameters& request, const send_outcome& outcome)> done);
+void cmd_send_icq_message_cb(int chan_id, int delivery_id, bool success, std::string_view text);
+
+// Stores the sender's own copy of what has reached these recipients, with the files if he keeps those.
+umessage_result umsg_keep_sent_copy(umessage_parameters request, std::span<const umsg_recipient> recipients);
