@@ -114,8 +114,9 @@ struct chan {
     bool ssl_listener = false;
 
     // Traffic
-    byte_queue input;   // the read callback drops what it has used
-    byte_queue output;  // only chan_send adds to it
+    byte_queue input;            // the read callback drops what it has used
+    byte_queue output;           // only chan_send adds to it
+    bool secret_output = false;  // while set, the tcp_data log gets only the size of what is sent
     bool sending() const { return !output.empty(); }
     bool ssl = false;                    // the connection runs, or is to run, over SSL
     std::unique_ptr<tcp_ssl> ssl_state;  // from the start of the handshake to the close notification
@@ -166,6 +167,7 @@ struct chan {
     std::function<void(chan&, bool ok, std::string_view text)> wait_raw_handler;
     int wait_value = 0;
     int wait_arg = 0;
+    int waits_ended = 0;  // tells a late answer to an earlier request from the answer to this one
 
     // An outgoing request
     int web_request_id = 0;
@@ -253,6 +255,8 @@ struct chan_closing {
 // The usual way: an orderly close, with the close callback now or when it is complete. Does nothing the second time.
 void chan_do_close(chan& c);
 void chan_do_close_by_them(chan& c);
+// The same for an owner who is done with the channel, open or not: he hears no more of it, and it frees itself.
+void chan_abandon(chan& c);
 // True when the channel is closed; its close callback is then not called. Otherwise the shutdown goes on.
 bool chan_close(chan& c, bool by_us);
 bool chan_close2(chan& c, chan_closing how);

@@ -107,6 +107,12 @@ void chan_do_close_by_them(chan& c) {
     do_close_by(c, false);
 }
 
+void chan_abandon(chan& c) {
+    c.on_read = c.on_drained = c.on_close = nullptr;
+    c.free_when_closed = true;
+    if (c.is_open() || c.lookup_pending) chan_do_close(c);
+}
+
 bool chan_close(chan& c, bool by_us) {
     return chan_close2(c, {.by_us = by_us});
 }

@@ -25,10 +25,10 @@ int write_some(chan& c, std::string_view bytes, bool closing) {
     return c.ssl_state ? tcp_ssl_write(*c.ssl_state, bytes) : tcp_write(c.fd, bytes, closing);
 }
 
-void log_traffic(const chan& c, const char* verb, std::string_view bytes) {
+void log_traffic(const chan& c, const char* verb, std::string_view bytes, bool secret = false) {
     if (!chan_log_data(c) || !gmsg_log_enabled(log_id::tcp_data)) return;
     int length = static_cast<int>(bytes.size());
-    cdmsg("Channel [%d] %s %d bytes {%.*s}\n", c.id, verb, length, length, bytes.data());
+    cdmsg("Channel [%d] %s %d bytes {%.*s}\n", c.id, verb, length, secret ? 0 : length, bytes.data());
 }
 
 // keep_alive follows the newest request, so an earlier reply must not close the channel under a later request.
@@ -68,7 +68,7 @@ void chan_write(chan& c) {
     if (written == 0) return;
 
     c.last_activity = c.last_write = time_now();
-    log_traffic(c, "sent", c.output.view().substr(0, written));
+    log_traffic(c, "sent", c.output.view().substr(0, written), c.secret_output);
     c.output.drop(written);
     if (!c.sending() && c.on_drained) c.on_drained(c);
     if (!c.sending() && c.is_open() && closes_when_drained(c)) {

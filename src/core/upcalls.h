@@ -5,6 +5,7 @@
 #include "admin/cmd_manager.h"
 #include "admin/install_control.h"
 #include "admin/unpile.h"
+#include "mail_news/email.h"
 #include "mail_news/smtp_words.h"
 #include "pending/account.h"
 #include "pending/admin.h"

@@ -1,13 +1,5 @@
 #include "pending/mail_news.h"
 
-bool email_manager(const std::string&, const std::string&) {
-    return false;
-}
-bool email_manager_with_file(const std::string&, const std::string&, const std::string&) {
-    return false;
-}
-void email_idle() {}
-void email_recheck_ini_vals() {}
 void smtp_recheck_ini_vals() {}
 void smtp_idle() {}
 void nntp_ini_loaded() {}

@@ -1,13 +1,9 @@
-// mail_news.h: stand-ins for outgoing and incoming mail, news and mailbox checks.
-// Until they are built, no mail can be sent.
+// mail_news.h: stand-ins for incoming mail, news and mailbox checks.
+// Until they are built, no mail or article comes in.
 #pragma once
 
 #include <string>
 
-bool email_manager(const std::string& subject, const std::string& body);
-bool email_manager_with_file(const std::string& subject, const std::string& body, const std::string& file);
-void email_idle();
-void email_recheck_ini_vals();
 void smtp_recheck_ini_vals();
 void smtp_idle();
 void nntp_ini_loaded();

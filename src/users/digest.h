@@ -23,7 +23,8 @@ std::string lutil_SHA1End(sha1_context& context);    // the same as 40 lower-cas
 std::string lutil_SHA1Data(std::string_view bytes);  // all three steps, with that result
 std::optional<std::string> lutil_SHA1File(const std::string& path);
 
-// ---- Base64. Nothing when the result and a terminator need more than target_size bytes.
+// ---- Base64. Nothing when the result needs more than target_size bytes: one more than it has, unless it is the
+// bytes of a text without padding.
 
 std::optional<std::string> lutil_b64_ntop(std::string_view bytes, size_t target_size = SIZE_MAX);
 // White space is skipped. Nothing too for any other stray character, for wrong padding and for left-over bits.

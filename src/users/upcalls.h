@@ -3,6 +3,7 @@
 
 #include "admin/admin_rights.h"
 #include "admin/delete_tree.h"
+#include "mail_news/email.h"
 #include "messages/umsg_deliver.h"
 #include "pending/account.h"
 #include "pending/conversation.h"

@@ -59,6 +59,15 @@ void master_wait_command(chan& c, int argument, std::string_view message, std::s
 void wait_command_results(int chan_id, int argument, bool ok, bool final, std::string_view answer);
 void wait_deliver_held_answers();
 
+// For an answer that may come late: by then the connection may have been told that the time is over, and be parked
+// for another request, to which the answer must not go.
+struct wait_ticket {
+    int chan_id = 0;
+    int waits_ended = 0;
+};
+wait_ticket wait_ticket_for(int chan_id);             // for the wait that it is in, or is about to begin
+chan* wait_ticket_holder(const wait_ticket& ticket);  // null once that wait is over, or the connection closed
+
 void chan_vars_reset(chan& c);  // the connection's user and standard variables are current again
 void cmd_setstuff(chan& c);     // and so are its content type and its kind of templates
 

@@ -41,6 +41,7 @@ void run_handlers(chan& c, wait_answer& answer) {
     const auto raw_handler = c.wait_raw_handler;
     answer.request = std::exchange(c.wait_request, {});
     c.waiting = false;
+    c.waits_ended++;
     if (handler) handler(answer);
     if (raw_handler) raw_handler(c, answer.ok, answer.text);
     if (c.waiting) return;
@@ -142,6 +143,16 @@ void wait_deliver_held_answers() {
         held_answers.pop_front();
         resume(held.chan_id, std::move(held.answer));
     }
+}
+
+wait_ticket wait_ticket_for(int chan_id) {
+    const chan* c = chan_find(chan_id);
+    return {chan_id, c ? c->waits_ended : 0};
+}
+
+chan* wait_ticket_holder(const wait_ticket& ticket) {
+    chan* c = chan_find(ticket.chan_id);
+    return c && c->waits_ended == ticket.waits_ended && (c->is_open() || c->internal) ? c : nullptr;
 }
 
 void chan_vars_reset(chan& c) {

@@ -1,0 +1,145 @@
+// Mails made of their pieces or of a template.
+#include "mail_news/email.h"
+
+#include <algorithm>
+
+#include "base/emsg.h"
+#include "base/lib_file.h"
+#include "base/lib_misc.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
+#include "base/lib_wrap.h"
+#include "base/safe.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "mail_news/mime_writer.h"
+#include "mail_news/upcalls.h"
+#include "web/lang.h"
+
+namespace {
+
+constexpr int line_width = 75;
+
+std::string wrapped(std::string_view text) {
+    return lib_split_to_lines3(text, line_width, "", 0, -1, "");
+}
+
+std::string header_lines(std::string_view from, std::string_view to, std::string_view subject) {
+    return mime_address_header("To", to) + "\n" + mime_address_header("From", from) + "\n" +
+           mime_text_header("Subject", subject) + "\n";
+}
+
+bool queue_mail(std::string_view mail, email_privacy privacy) {
+    return email_queue(mail, {.give_bounces = ini_true(setting::give_email_bounces), .privacy = privacy});
+}
+
+// What stands before, between and after the first two marks.
+struct marked_text {
+    std::string_view before, inside, after;
+};
+
+std::optional<marked_text> find_marked(std::string_view text, std::string_view mark) {
+    const size_t open = text.find(mark);
+    if (open == text.npos) return std::nullopt;
+    const size_t begin = open + mark.size(), close = text.find(mark, begin);
+    if (close == text.npos) return std::nullopt;
+    return marked_text{text.substr(0, open), text.substr(begin, close - begin), text.substr(close + mark.size())};
+}
+
+std::string with_variables(std::string_view line, std::span<const email_variable> variables) {
+    std::string filled;
+    for (; const auto name = find_marked(line, "||"); line = name->after) {
+        filled += name->before;
+        const auto variable = std::ranges::find(variables, name->inside, &email_variable::name);
+        if (variable != variables.end()) filled += str_until(variable->value, "\r\n");
+    }
+    return filled.append(line);
+}
+
+std::string encoded_header(std::string_view line) {
+    const auto [name, value, found] = str_cut(line, ':');
+    if (!found || lib_isspace(line.front())) return std::string(line);
+    const auto encode = equal_nocase(name, "subject") ? mime_text_header : mime_address_header;
+    return encode(name, str_trim_left(value));
+}
+
+}  // namespace
+
+bool email_message(std::string_view from, std::string_view to, std::string_view subject, std::string_view text,
+                   email_privacy privacy) {
+    return queue_mail(header_lines(from, to, subject) + mime_charset_headers(text) + "\n" + wrapped(text), privacy);
+}
+
+bool email_message_with_attachment(std::string_view from, std::string_view to, std::string_view subject,
+                                   std::string_view text, const email_attachment& file, email_privacy privacy) {
+    std::string mail;
+    const auto write = [&](std::string_view piece) { mail += piece; };
+    return nntp_to_mime(write, header_lines(from, to, subject) + "\n" + wrapped(text) + "\n", {&file, 1}) &&
+           queue_mail(mail, privacy);
+}
+
+bool email_message_with_file(std::string_view from, std::string_view to, std::string_view subject,
+                             std::string_view text, const std::string& path, email_privacy privacy) {
+    if (path.empty()) return email_message(from, to, subject, text, privacy);
+    const std::optional<std::string> data = lib_file_read(path);
+    const std::string name = lib_file_name_only(path);
+    return data &&
+           email_message_with_attachment(from, to, subject, text, {name, lib_content_type(name), *data}, privacy);
+}
+
+bool email_manager(std::string_view subject, std::string_view text) {
+    return email_manager_with_file(subject, text, "");
+}
+
+bool email_manager_with_file(std::string_view subject, std::string_view text, const std::string& path) {
+    if (!ini_def(setting::manager)) return false;
+    const std::string body = "This message was automatically sent by your " + kalto_program_name() + " server at\n" +
+                             hosts_get_local_full_append("") + "\n\n" + std::string(text);
+    // An alert must not be lost for want of its report.
+    return email_message_with_file(ini_get(setting::email_from), ini_get(setting::manager), subject, body,
+                                   lib_exists_old(path) ? path : "");
+}
+
+bool email_template(std::string_view name, std::span<const email_variable> variables, email_privacy privacy) {
+    const std::optional<std::string> text = lib_file_read(file_email(name));
+    if (!text) {
+        emsg("Can't send email - %s does not exist\n", std::string(name).c_str());
+        return false;
+    }
+
+    std::string header, body;
+    bool in_header = true, has_type = false;
+    for (std::string_view rest = *text; const text_piece line = line_next(rest);) {
+        const std::string filled = with_variables(email_lang_replace(*line), variables);
+        if (!in_header)
+            body += wrapped(filled + "\n");
+        else if (line->empty())
+            in_header = false;
+        else if (!filled.empty())
+            header += encoded_header(filled) + "\n";
+        has_type |= in_header && lib_stri_begins_with(filled, "content-type:");
+    }
+    if (!has_type) header += mime_charset_headers(body);
+    return queue_mail(header + "\n" + body + "\n", privacy);
+}
+
+bool email_passwd(std::string_view address, std::string_view password, bool new_account) {
+    const std::string location = kalto_ref(), program = kalto_program_name();
+    const email_variable variables[] = {
+        {"to_email", address},         {"from_email", ini_get(setting::email_from)},
+        {"server_location", location}, {"password", password},
+        {"program_name", program},
+    };
+    return email_template(new_account ? "email_password_new.txt" : "email_password_old.txt", variables,
+                          email_privacy::secret);
+}
+
+std::string email_lang_replace(std::string_view line) {
+    const auto phrase = find_marked(line, "$$");
+    if (!phrase) return std::string(line);
+    return std::string(phrase->before).append(lang_oget(phrase->inside)).append(phrase->after);
+}
+
+std::string file_email(std::string_view name) {
+    return file_root("email/" + std::string(name));
+}

@@ -1,0 +1,78 @@
+#include "mail_news/email_bounce.h"
+
+#include "base/emsg.h"
+#include "base/lib_mail.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "core/tollmere.h"
+#include "mail_news/email_queue.h"
+#include "mail_news/smtp_words.h"
+#include "messages/umsg_deliver.h"
+#include "users/user_table.h"
+#include "web/mime64.h"
+
+namespace {
+
+constexpr size_t max_report_chars = 4990, max_reply_chars = 1000;
+
+// Our john need not be john@elsewhere.example, and must not read that one's mail.
+bool is_somebody_else(const Uinf& user, std::string_view address, std::string_view domain) {
+    const bool is_ours = domain.empty() || equal_nocase(domain, lib_host_name());
+    return !is_ours && !uinfo_email(user).empty() && !equal_nocase(lib_extract_email(uinfo_email(user)), address);
+}
+
+const Uinf* local_sender(const queued_mail& mail) {
+    const std::string address = lib_extract_email(mail.sender), prefix = ini_smtp_user_base();
+    auto [name, domain, has_domain] = str_cut(address, '@');
+    if (name.starts_with(prefix)) name.remove_prefix(prefix.size());
+    const Uinf* user = uinfo_find_name(host_id(), name);
+    if (user && !is_somebody_else(*user, address, domain)) return user;
+    return uinfo_find_name(host_id(), std::string(name) + "-" + std::string(domain));
+}
+
+// Reads the header block. The Subject line as a person would read it; "" when there is none, or it is empty.
+std::string subject_line(record_reader& record) {
+    std::string subject;
+    bool in_subject = false;
+    for (std::optional<std::string_view> line; (line = record.next()) && record.in_header();) {
+        if (!lib_isspace(line->front())) in_subject = lib_stri_begins_with(*line, "subject:");
+        if (in_subject) subject += *line;
+    }
+    return str_trim(str_cut(subject, ':').after).empty() ? "" : decode_iso(subject);
+}
+
+void append_original(std::string& report, const queued_mail& mail) {
+    const auto append = [&](std::string_view line) {
+        const bool fits = report.size() + line.size() < max_report_chars;
+        report.append(fits ? line : "...").append("\n");
+        return fits;
+    };
+    record_reader record(mail);
+    const std::string subject = subject_line(record);
+    if (!subject.empty() && !append(subject)) return;
+    if (mail.secret || !append("")) return;
+    while (const auto line = record.next())
+        if (!append(line->substr(line->starts_with('.')))) return;
+}
+
+}  // namespace
+
+void email_bounce_message(const queued_mail& mail, std::string_view reply) {
+    const Uinf* user = mail.give_bounces ? local_sender(mail) : nullptr;
+    if (!user) return;
+
+    umessage_parameters report;
+    report.from_hid = host_id();
+    report.from_uid = outside_uid;
+    report.from_display = mail.recipient;
+    report.to_hid = user->hid;
+    report.to_uid = user->uid;
+    report.to_display = uinfo_user(user);
+    report.email_count = smtp_max_parlevo_count();  // a forward of it could bounce in turn, without end
+    report.text = "Your email message to " + mail.recipient +
+                  " could not be delivered. The outgoing email server reported the following error:\n" +
+                  std::string(utf8_cut(reply, max_reply_chars)) + "\n\nOriginal message:\n\n";
+    append_original(report.text, mail);
+    if (const umessage_result result = umessage_addf5(report); !result)
+        wmsg("Could not tell %s that an email failed: %s\n", report.to_display.c_str(), result.text.c_str());
+}

@@ -1,0 +1,331 @@
+#include "mail_news/email_queue.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <utility>
+
+#include "base/emsg.h"
+#include "base/lib_date.h"
+#include "base/lib_file.h"
+#include "base/lib_mail.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
+#include "base/lib_time.h"
+#include "base/outside.h"
+#include "base/safe.h"
+#include "core/ini.h"
+#include "core/kalto_alert.h"
+#include "mail_news/email.h"
+#include "mail_news/smtp_words.h"
+
+namespace {
+
+constexpr const char *queue_name = "email.que", *progress_name = "email.upto", *later_name = "email.later";
+constexpr mode_t queue_mode = 0600;   // it holds private texts, and passwords
+constexpr size_t write_bytes = 8192;  // few enough for one call of the log
+constexpr size_t max_envelope_chars = 200;
+constexpr int later_retry_s = 600;
+
+// What the sender needs to know of a record. These lines are never transmitted.
+constexpr std::string_view no_bounces_line = "X-Parlevo-Give-Bounces: false";
+constexpr std::string_view recipient_prefix = "X-Parlevo-RCPT-TO: ";
+constexpr std::string_view secret_line = "X-Parlevo-Secret: true";
+constexpr std::string_view refused_prefix = "X-Parlevo-Refused-Since: ";
+
+time_t wait_until = 0;
+time_t later_retry_at = 0;
+int64_t unsaved_upto = 0;  // progress that the disk refused; without it a full disk would repeat one mail for ever
+
+bool is_private(std::string_view line) {
+    return line == no_bounces_line || line == secret_line || line.starts_with(recipient_prefix) ||
+           line.starts_with(refused_prefix);
+}
+
+bool is_continuation(std::string_view line) {
+    return line.starts_with(' ') || line.starts_with('\t');
+}
+
+// Older producers end lines with CR CR LF.
+std::string_view without_line_end(std::string_view line) {
+    return str_trim_right(line, "\r\n");
+}
+
+void forget_progress() {
+    unsaved_upto = 0;
+    mem_remove(file_work(progress_name));
+}
+
+// ---- Appending
+
+// A server that was killed while it appended has left a record without an end, which would swallow the next one.
+bool cut_unfinished_record(disk_file& file) {
+    constexpr int64_t end_bytes = 4;
+    const int64_t size = file.size();
+    const auto tail = file.read_up_to(std::max<int64_t>(size - end_bytes, 0));
+    if (!tail) return false;
+    if (tail->empty() || tail->ends_with("\n.\n") || tail->ends_with("\n.\r\n")) return true;
+
+    int64_t complete = 0;
+    line_reader lines(file.path());
+    while (const auto line = lines.next())
+        if (*line == "." && lines.line_complete()) complete = lines.line_end();
+    if (!lines.is_open() || lines.failed()) return false;
+    wmsg("Dropping an unfinished email of %ld bytes from the end of %s\n", size - complete, file.path().c_str());
+    return file.truncate(complete);
+}
+
+// Adds one record to a file, piece by piece: all of it or nothing.
+class record_appender {
+public:
+    record_appender(const char* name, bool logged)
+        : file_(file_work(name), open_for::creating, queue_mode), logged_(logged) {
+        ok_ = file_ && cut_unfinished_record(file_);
+        start_ = ok_ ? file_.size() : -1;
+    }
+    record_appender(const record_appender&) = delete;
+    ~record_appender() {
+        if (file_ && start_ >= 0) (void)file_.truncate(start_);  // if that fails too, the next one cuts it off
+    }
+
+    bool is_first() const { return start_ == 0; }
+
+    void write(std::string_view text) {
+        buffered_ += text;
+        if (buffered_.size() >= write_bytes && buffered_.ends_with('\n')) flush();
+    }
+
+    [[nodiscard]] bool commit() {
+        flush();
+        return ok_ && file_.close();
+    }
+
+private:
+    void flush() {
+        ok_ = ok_ && file_.append(buffered_);
+        if (ok_ && logged_ && gmsg_log_enabled(log_id::email_out))
+            gmsg_data({log_id::email_out}, "%s", buffered_.c_str());
+        buffered_.clear();
+    }
+
+    disk_file file_;
+    std::string buffered_;
+    int64_t start_;
+    bool logged_, ok_;
+};
+
+// Turns the lines of a mail into those of its record.
+class record_writer {
+public:
+    explicit record_writer(const email_options& options)
+        : options_(options), out_(queue_name, options.privacy == email_privacy::ordinary) {
+        if (out_.is_first()) forget_progress();  // one that was left behind would skip this mail
+        gmsg_data2({log_id::email_out}, ".******** New Email Message ********\n");
+    }
+
+    // With its line end, if it has one.
+    void add(std::string_view line) {
+        if (!in_header_ || !is_continuation(line)) {
+            add_own_lines_when_due();
+            dropping_ =
+                in_header_ && (lib_stri_begins_with(line, "X-Parlevo-") || lib_stri_begins_with(line, "X-Parlevo:"));
+        }
+        if (dropping_) return;
+        if (in_header_ && without_line_end(line).empty()) {
+            in_header_ = false;
+            if (!has_date_) out_.write("Date: " + lib_email_date() + "\n");
+        }
+        has_date_ |= in_header_ && lib_stri_begins_with(line, "date:");
+        note_first(line, "from:", from_);
+        note_first(line, "to:", to_);
+
+        if (line.starts_with('.')) out_.write(".");
+        out_.write(line);
+        line_open_ = !line.ends_with('\n');
+    }
+
+    [[nodiscard]] bool commit() {
+        add_own_lines_when_due();
+        out_.write("\n.\n");
+        if (!out_.commit()) return false;
+
+        std::string to = to_.value_or("");
+        if (!options_.recipient.empty()) to = "\"" + to + "\" (" + std::string(options_.recipient) + ")";
+        gmsg({log_id::actions, log_id::email_out}, "Queued email for sending to [%s] from [%s]\n", to.c_str(),
+             from_.value_or("").c_str());
+        email_clear_wait();
+        return true;
+    }
+
+private:
+    static void note_first(std::string_view line, std::string_view name, std::optional<std::string>& value) {
+        if (!value && lib_stri_begins_with(line, name)) value = str_trim(line.substr(name.size()));
+    }
+
+    // They follow the later of From and To, and its continuation lines.
+    void add_own_lines_when_due() {
+        if (!from_ || !to_ || std::exchange(has_own_lines_, true)) return;
+        std::string lines = line_open_ ? "\n" : "";
+        if (!options_.give_bounces) lines.append(no_bounces_line).append("\n");
+        if (!options_.recipient.empty()) lines.append(recipient_prefix).append(options_.recipient).append("\n");
+        if (options_.privacy == email_privacy::secret) lines.append(secret_line).append("\n");
+        str_appendf(lines, "X-Parlevo: %s\n%s: %d\n", outside_header_value(kalto_server_info()).c_str(),
+                    smtp_parlevo_count_header(), options_.passes);
+        out_.write(lines);
+    }
+
+    const email_options& options_;
+    record_appender out_;
+    std::optional<std::string> from_, to_;
+    bool in_header_ = true, has_date_ = false, has_own_lines_ = false, line_open_ = false;
+    bool dropping_ = false;  // a header that only we may write
+};
+
+bool recipient_ok(std::string_view recipient) {
+    if (outside_header_value(recipient) == recipient) return true;
+    wmsg("Not sending email to an address with control characters (%s)\n", outside_header_value(recipient).c_str());
+    return false;
+}
+
+// ---- Reading
+
+std::string envelope_address(std::string_view value) {
+    return outside_header_value(utf8_cut(lib_fix_email(str_trim(value)), max_envelope_chars));
+}
+
+// Nothing when the file cannot be read.
+std::optional<queued_mail> read_envelope(const std::string& path, int64_t offset) {
+    queued_mail mail{.offset = offset};
+    std::string from, to, explicit_to;
+    std::string* folded = nullptr;  // the value to which a continuation line belongs
+    for (line_reader lines(path, offset); const auto raw = lines.next();) {
+        const std::string_view line = without_line_end(*raw), value = str_cut(line, ':').after;
+        if (line.empty() || *raw == ".") {
+            mail.sender = envelope_address(from);
+            mail.recipient = envelope_address(explicit_to.empty() ? to : explicit_to);
+            return mail;
+        }
+        if (is_continuation(line)) {
+            if (folded) *folded += line;
+            continue;
+        }
+        folded = lib_stri_begins_with(line, "from:") ? &from : lib_stri_begins_with(line, "to:") ? &to : nullptr;
+        if (folded) *folded = value;
+        if (line.starts_with(recipient_prefix)) explicit_to = value;
+        if (line.starts_with(refused_prefix)) mail.refused_since = str_to_int64(value);
+        if (line == no_bounces_line) mail.give_bounces = false;
+        if (line == secret_line) mail.secret = true;
+    }
+    return std::nullopt;
+}
+
+// The records that have stepped back become the queue, when it is gone and they have rested.
+bool take_up_later_records(const std::string& queue_path) {
+    const std::string path = file_work(later_name);
+    if (time_now() < later_retry_at || !lib_exists(path)) return false;
+    forget_progress();
+    return mem_rename(path, queue_path);
+}
+
+}  // namespace
+
+bool email_queue(std::string_view mail, const email_options& options) {
+    if (!recipient_ok(options.recipient)) return false;
+    record_writer record(options);
+    while (!mail.empty()) {
+        const std::string_view line = mail.substr(0, std::min(mail.find('\n'), mail.size()) + 1);
+        record.add(line);
+        mail.remove_prefix(line.size());
+    }
+    return record.commit();
+}
+
+bool email_file2(const std::string& path, int passes, bool give_bounces, std::string_view recipient) {
+    const std::optional<std::string> mail = lib_file_read(path);
+    if (!mail) imsg("Unable to open %s %s\n", path.c_str(), strerror(errno));
+    return mail && email_queue(*mail, {passes, give_bounces, recipient});
+}
+
+bool email_file(const std::string& path) {
+    return email_file2(path, 0, ini_true(setting::give_email_bounces), "");
+}
+
+std::optional<queued_mail> email_getone() {
+    const std::string path = file_work(queue_name);
+    if (!lib_exists(path) && !take_up_later_records(path)) return std::nullopt;
+    disk_file file(path, open_for::updating);
+    if (!file || !cut_unfinished_record(file)) return std::nullopt;
+
+    const int64_t offset = email_get_upto(), size = file.size();
+    dmsg("email seek to %ld\n", offset);
+    if (size >= 0 && offset >= size) {
+        if (mem_remove(path)) forget_progress();
+        return std::nullopt;
+    }
+    std::optional<queued_mail> mail = read_envelope(path, offset);
+    if (mail) dmsg("From [%s], to [%s] \n", mail->sender.c_str(), mail->recipient.c_str());
+    return mail;
+}
+
+record_reader::record_reader(const queued_mail& mail) : lines_(file_work(queue_name), mail.offset) {}
+
+std::optional<std::string_view> record_reader::next() {
+    while (!ended_) {
+        const auto raw = lines_.next();
+        if (!raw || (ended_ = *raw == ".")) break;
+        const std::string_view line = without_line_end(*raw);
+        if (line.empty()) in_header_ = false;
+        if (!in_header_ || !is_private(line)) return line;
+    }
+    return std::nullopt;
+}
+
+std::optional<int64_t> record_reader::end() const {
+    return ended_ ? std::optional(lines_.line_end()) : std::nullopt;
+}
+
+std::optional<int64_t> email_eat_message(const queued_mail& mail) {
+    record_reader record(mail);
+    while (record.next()) {
+    }
+    return record.end();
+}
+
+void email_write_upto(int64_t offset) {
+    imsg("email Saving upto point %ld\n", offset);
+    unsaved_upto = file_replace(file_work(progress_name), std::to_string(offset) + "\n") ? 0 : offset;
+}
+
+int64_t email_get_upto() {
+    line_reader lines(file_work(progress_name));
+    return std::max(str_to_int64(lines.next().value_or("")), unsaved_upto);
+}
+
+// They wait in a file of their own. At the end of the queue they would keep it from ever being removed, and every
+// further step back would make it longer.
+bool email_step_back(const queued_mail& mail, time_t refused_since) {
+    record_appender out(later_name, false);
+    if (mail.refused_since == 0) out.write(std::string(refused_prefix) + std::to_string(refused_since) + "\n");
+    for (line_reader lines(file_work(queue_name), mail.offset); const auto line = lines.next();) {
+        out.write(*line);
+        out.write("\n");
+        if (*line != ".") continue;
+        if (!out.commit()) break;
+        email_write_upto(lines.line_end());
+        later_retry_at = time_now() + later_retry_s;
+        return true;
+    }
+    return false;
+}
+
+void email_wait(int seconds) {
+    wait_until = time_now() + seconds;
+}
+
+void email_clear_wait() {
+    wait_until = 0;
+}
+
+int email_wait_left() {
+    return static_cast<int>(std::max<time_t>(wait_until - time_now(), 0));
+}

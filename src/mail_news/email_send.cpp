@@ -1,0 +1,294 @@
+// The SMTP client: one conversation with the relay at a time, in which all waiting records go, one after another.
+// A record leaves the queue only when the relay has taken it or refused it for good, so a broken connection can
+// repeat a mail but never lose one.
+#include <algorithm>
+#include <cstdarg>
+
+#include "base/emsg.h"
+#include "base/lib_encode.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "base/lib_time.h"
+#include "base/safe.h"
+#include "core/chan.h"
+#include "core/ini.h"
+#include "core/kalto.h"
+#include "core/tollmere.h"
+#include "core/web_out.h"
+#include "mail_news/email.h"
+#include "mail_news/email_bounce.h"
+#include "mail_news/email_queue.h"
+
+namespace {
+
+constexpr int smtp_port = 25;
+constexpr int retry_wait_s = 10, failed_connect_wait_s = 60, no_relay_wait_s = 600;
+constexpr int step_back_after_s = 3600, give_up_after_s = 5 * 24 * 3600;
+constexpr size_t max_credential_chars = 100;
+constexpr size_t piece_bytes = 65536;  // of a mail's text, in one pass of the loop
+
+// What the relay's next reply answers. From `mail` to `text` it is about the record in hand.
+enum class step { greeting, helo, auth, mail, rcpt, data, transmitting, text, rset, quit };
+
+struct conversation {
+    int chan_id;
+    std::string relay;
+    queued_mail mail;
+    step at = step::greeting;
+    std::optional<record_reader> record;  // from DATA on
+};
+
+std::optional<conversation> smtp;
+time_t first_refused = 0;  // of the record at the head of the queue
+
+void hang_up() {
+    chan* c = chan_find(smtp->chan_id);
+    smtp.reset();
+    if (c) chan_abandon(*c);
+}
+
+void end_with_error() {
+    email_wait(retry_wait_s);
+    hang_up();
+}
+
+// ---- What becomes of a record
+
+void finish_record(chan& c, int64_t end) {
+    email_write_upto(end);
+    first_refused = 0;
+    smtp->record.reset();
+    if (smtp->at == step::transmitting || !c.is_open()) return hang_up();  // RSET would be taken for text
+    e_printf(c, "RSET\r\n");
+    smtp->at = step::rset;
+}
+
+void refused_for_good(chan& c, const std::string& reply) {
+    const queued_mail& mail = smtp->mail;
+    const std::optional<int64_t> end = email_eat_message(mail);
+    if (!end) return end_with_error();
+    gmsg({log_id::actions, log_id::email_out}, "Failed to send email to [%s] from [%s]: %s\n", mail.recipient.c_str(),
+         mail.sender.c_str(), reply.c_str());
+    email_bounce_message(mail, reply);
+    finish_record(c, *end);
+}
+
+void refused_for_now(chan& c, const std::string& reply) {
+    const time_t now = time_now();
+    if (first_refused == 0) first_refused = smtp->mail.refused_since != 0 ? smtp->mail.refused_since : now;
+    if (now - first_refused >= give_up_after_s) return refused_for_good(c, reply);
+    if (now - first_refused < step_back_after_s || !email_step_back(smtp->mail, first_refused)) return end_with_error();
+
+    imsg("Email to %s now waits until all others have gone\n", smtp->mail.recipient.c_str());
+    first_refused = 0;
+    email_clear_wait();
+    hang_up();
+}
+
+void refused(chan& c, const std::string& reply) {
+    if (reply.starts_with('4'))
+        refused_for_now(c, reply);
+    else
+        refused_for_good(c, reply);
+}
+
+// ---- What is sent
+
+void start_mail(chan& c) {
+    e_printf(c, "MAIL FROM:%s\r\n", smtp->mail.give_bounces ? smtp->mail.sender.c_str() : "<>");
+    smtp->at = step::mail;
+}
+
+void send_credentials(chan& c) {
+    std::string message;
+    for (const setting which : {setting::smtp_user, setting::smtp_pass})
+        message.append(1, '\0').append(ini_get(which), 0, max_credential_chars);
+    e_printf(c, "auth PLAIN %s\r\n", encode_base64(message).c_str());
+    smtp->at = step::auth;
+}
+
+// Also the channel's callback for when the last piece has gone.
+void send_piece(chan& c) {
+    if (smtp->at != step::transmitting) return;
+    std::string piece;
+    for (std::optional<std::string_view> line; piece.size() < piece_bytes && (line = smtp->record->next());) {
+        const size_t begin = piece.size();
+        piece += *line;
+        // A relay that takes a lone CR for a line end could be made to see the end of the text, and then commands.
+        std::replace_if(
+            piece.begin() + begin, piece.end(), [](char byte) { return byte == '\r' || byte == '\0'; }, ' ');
+        piece += "\r\n";
+    }
+    if (smtp->record->end()) {
+        piece += ".\r\n";
+        smtp->at = step::text;
+    }
+    if (piece.empty() || !chan_send(c, piece)) {
+        emsg("email data bad (%s)\n", "the queue could not be read");
+        end_with_error();
+    }
+}
+
+// ---- The replies. Only their first digit counts.
+
+void on_greeting(chan& c) {
+    e_printf(c, "HELO %s\r\n", lib_host_name().c_str());
+    smtp->at = step::helo;
+}
+
+void on_helo(chan& c) {
+    if (ini_def(setting::smtp_user) && ini_def(setting::smtp_pass))
+        send_credentials(c);
+    else
+        start_mail(c);
+}
+
+void on_sender_taken(chan& c) {
+    e_printf(c, "RCPT TO:%s\r\n", smtp->mail.recipient.c_str());
+    smtp->at = step::rcpt;
+}
+
+void on_recipient_taken(chan& c) {
+    e_printf(c, "DATA\r\n");
+    smtp->at = step::data;
+}
+
+void on_go_ahead(chan& c) {
+    smtp->record.emplace(smtp->mail);
+    smtp->at = step::transmitting;
+    c.secret_output = smtp->mail.secret;
+    send_piece(c);
+}
+
+void on_text_taken(chan& c) {
+    gmsg({log_id::actions, log_id::email_out}, "Sent email to [%s] from [%s]\n", smtp->mail.recipient.c_str(),
+         smtp->mail.sender.c_str());
+    finish_record(c, *smtp->record->end());
+}
+
+void on_reset(chan& c) {
+    c.secret_output = false;
+    if (std::optional<queued_mail> next = email_getone()) {
+        smtp->mail = std::move(*next);
+        return start_mail(c);
+    }
+    e_printf(c, "QUIT\r\n");
+    smtp->at = step::quit;
+}
+
+struct good_reply {
+    step at;
+    char digit;
+    void (*go_on)(chan&);
+};
+
+constexpr good_reply good_replies[] = {
+    {step::greeting, '2', on_greeting},    {step::helo, '2', on_helo},
+    {step::auth, '2', start_mail},         {step::mail, '2', on_sender_taken},
+    {step::rcpt, '2', on_recipient_taken}, {step::data, '3', on_go_ahead},
+    {step::text, '2', on_text_taken},      {step::rset, '2', on_reset},
+};
+
+void on_bad_reply(chan& c, const std::string& reply) {
+    const char* said = reply.c_str();
+    switch (smtp->at) {
+    case step::greeting: emsg("email welcome bad (%s)\n", said); return end_with_error();
+    case step::helo: emsg("email helo bad (%s)\n", said); return end_with_error();
+    case step::auth:
+        emsg("Outgoing email authentication failed. Fix the smtp_user and smtp_pass settings. (%s)\n", said);
+        return end_with_error();
+    case step::mail:
+        emsg("Email, cannot send from this user (%s) (%s)\n", smtp->mail.sender.c_str(), said);
+        return refused(c, reply);
+    case step::rcpt:
+        wmsg("Email, cannot send to this user (%s)(%s)\n", smtp->mail.recipient.c_str(), said);
+        return refused(c, reply);
+    case step::data: emsg("email data bad (%s)\n", said); return refused_for_now(c, reply);
+    case step::transmitting:
+    case step::text: wmsg("Email send failed (%s)\n", said); return refused(c, reply);
+    case step::rset: emsg("email sent data as rset response (%s)\n", said); return end_with_error();
+    case step::quit: return hang_up();
+    }
+}
+
+bool email_read_line(chan& c, const std::string& reply) {
+    dmsg("Email < %s\n", reply.c_str());
+    const bool is_continued = reply.size() > 3 && reply[3] == '-';
+    if (is_continued || reply.empty()) return true;
+    const auto good = std::ranges::find(good_replies, smtp->at, &good_reply::at);
+    if (good != std::end(good_replies) && reply.starts_with(good->digit))
+        good->go_on(c);
+    else
+        on_bad_reply(c, reply);
+    return smtp.has_value();
+}
+
+void email_read(chan& c) {
+    kalto_set_cmd("email_read");
+    if (chan_readin(c)) chan_lines(c, email_read_line);
+}
+
+// A relay that always hangs up on one mail refuses it as surely as one that says so.
+void email_close(chan& c) {
+    if (smtp->at >= step::mail && smtp->at <= step::text) {
+        const std::string reason = "The connection to the mail server was lost";
+        wmsg("Email send failed (%s)\n", reason.c_str());
+        return refused_for_now(c, reason);
+    }
+    if (c.connect_failed) {
+        wmsg("Could not connect to mail server (%s)\n", smtp->relay.c_str());
+        email_wait(failed_connect_wait_s);
+    }
+    hang_up();
+}
+
+void connect_to(const std::string& relay, queued_mail first) {
+    chan& c = *chan_new(chan_class::always);
+    c.type = chan_type::email;
+    c.on_read = email_read;
+    c.on_drained = send_piece;
+    c.on_close = email_close;
+    c.keep_alive = true;
+    chan_add(c);
+    smtp = conversation{.chan_id = c.id, .relay = relay, .mail = std::move(first)};
+
+    dmsg("Opening connection to mail server (%s)\n", relay.c_str());
+    if (!chan_tcp_openx(c, relay, smtp_port, false)) chan_connect_failed(c);
+}
+
+}  // namespace
+
+void email_idle() {
+    if (smtp) return;
+    if (const int seconds = email_wait_left()) {
+        dmsg("Waiting for %d more seconds to send email again\n", seconds);
+        return;
+    }
+    const std::string relay = ini_smtp_host();
+    if (relay.empty()) {
+        imsg("not sending mail since no smtp host not defined in %s\n", "parlevosvr.ini");
+        return email_wait(no_relay_wait_s);
+    }
+    std::optional<queued_mail> first = email_getone();
+    if (!first) {
+        first_refused = 0;
+        return;
+    }
+    email_wait(retry_wait_s);
+    dmsg("Email, found an item\n");
+    connect_to(relay, std::move(*first));
+}
+
+void email_recheck_ini_vals() {
+    if (smtp && smtp->relay != ini_smtp_host()) hang_up();
+    email_clear_wait();
+}
+
+bool e_printf(chan& c, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    const std::string line = str_vformat(format, arguments);
+    va_end(arguments);
+    dmsg("email -> %s", line.c_str());  // the log masks what follows PASS and AUTH PLAIN
+    return chan_send(c, line);
+}
