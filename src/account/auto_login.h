@@ -7,11 +7,6 @@
 
 struct chan;
 
-// The passwords of those who are logged in, in memory only, and only while there is an application to pass them to.
-void cmd_cache_password_set(int uid, std::string_view password);
-std::string cmd_cache_password_get(int uid);
-void cmd_cache_password_free_all();
-
 // Redirects to `url`, after leaving the name and password in `work_dir`. $(server), $(parlevo_path) and $(workarea)
 // are filled in; `extra` is added to the query.
 void cmd_send_auto_login_do(chan& c, std::string_view url, std::string_view work_dir, std::string_view extra,

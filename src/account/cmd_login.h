@@ -1,12 +1,14 @@
 // cmd_login.h: the door: the session check of every request, the login page, logging in and logging out.
+//
+// Every way in ends in a check of users/user_login.h, and so in a password or the word of an external program; what a
+// session's token is worth without its address or its cookie is decided in session_check.cpp alone.
 #pragma once
 
 #include <string>
 #include <string_view>
 
-#include "web/last_contact.h"
-
 struct chan;
+struct loggedin_entry;
 struct Uinf;
 
 // ---- The session check
@@ -22,18 +24,36 @@ session_check cmd_remote_isloggedin(chan& c);  // when "tok" names another serve
 void cmd_remote_user_refetch_details(chan& c);
 void cmd_user_check_input_vars();  // stores the fields set_user_pref_NAME as the current user's preferences
 
+struct session_token {
+    int hid = 0, uid = 0, number = 0;
+};
+session_token cmd_request_token();  // the field "tok"; what it lacks is 0
+
+std::string session_cookie_name(int uid);
+bool session_cookie_fits(const loggedin_entry& session, const chan& c);
+// Makes the user current, with the variables of his pages. The session, if any, is the connection's from now on.
+void session_enter(chan& c, Uinf& user, loggedin_entry* session, int token_num);
+
 // ---- The login page. The variables "message" (bad news), "notice" (good news) and "user" may be set before.
 
 void cmd_login(chan& c);
 void cmd_login_cached(chan& c);
-void cmd_nocmd(chan& c);  // the answer to a request that no chain took
+void cmd_login_refused(chan& c, std::string_view reason);  // the page again, or a failure for the desktop client
+void cmd_nocmd(chan& c);                                   // the answer to a request that no chain took
 
 // ---- Logging in. The reply is the main frame, the desktop client's login data, or the reason why not.
 
+[[nodiscard]] bool cmd_login_address_ok(chan& c);  // by the setting local_users_from; when it is not, it has answered
 void cmd_login_do(chan& c, std::string_view name, std::string_view password);  // as the form does: also after sign-up
-bool cmd_check_cookie_login(chan& c);  // true when a remembered login was tried, and has written the reply
+std::string cmd_remembered_name(const chan& c);  // of the last user who asked this browser to keep him logged in
+bool cmd_check_cookie_login(chan& c);            // true when a remembered login was tried, and has written the reply
+
+// ---- The desktop client
+
 void cmd_login_data(chan& c);
 void cmd_updates(chan& c);  // this connection, or the port that the request offers, gets the client's pushes
+
+// ---- Logging out
 
 void cmd_logout(chan& c);
 void cmd_call_logout();  // a page that sends the whole window there

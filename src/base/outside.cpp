@@ -96,6 +96,12 @@ bool outside_name_ok(std::string_view name) {
     return !name.empty() && name != "." && !str_contains(name, "/") && outside_path_ok(name);
 }
 
+bool secret_equal(std::string_view given, std::string_view secret) {
+    volatile bool differs = given.size() != secret.size();
+    for (size_t i = 0; i < given.size() && i < secret.size(); i++) differs = differs | (given[i] != secret[i]);
+    return !differs;
+}
+
 bool secret_field_name(std::string_view name) {
     for (size_t i = 0; i + 3 <= name.size(); i++) {
         if (ascii_lower(name[i]) != 'p') continue;

@@ -13,6 +13,9 @@ std::string outside_header_value(std::string_view value);
 bool outside_path_ok(std::string_view name);
 bool outside_name_ok(std::string_view name);  // the same for one component: besides, not empty, not "." and no "/"
 
+// Takes as long wherever they differ, so that the time of an answer tells nothing of a password.
+bool secret_equal(std::string_view given, std::string_view secret);
+
 // Whether a form field, cookie or setting of this name holds a secret: its name has "pass" or "pwd" in it.
 bool secret_field_name(std::string_view name);
 // Overwrites with "*" the values of such fields in queries, forms and cookies, and the credentials of HTTP, mail and

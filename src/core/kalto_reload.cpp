@@ -147,7 +147,6 @@ void kalto_ini_reload_do(bool fast) {
     user_fields_read();
     group_categories_read();
     lib_crash_test();
-    loggedin_tell_ini_reloaded();
     cmd_free_popup_sub_cache();
     kalto_check_disk_space(true);
     kalto_watch_reload(false);

@@ -1,6 +1,7 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
 
+#include "account/auto_login.h"
 #include "admin/cmd_direct.h"
 #include "admin/cmd_manager.h"
 #include "admin/install_control.h"
@@ -18,15 +19,19 @@
 #include "pending/messages.h"
 #include "pending/users.h"
 #include "users/cmd_prefs.h"
+#include "users/loggedin.h"
 #include "users/online.h"
 #include "users/online_servers.h"
 #include "users/pgroups.h"
 #include "users/pref_table.h"
+#include "users/remote_users.h"
 #include "users/rooms.h"
 #include "users/transcripts.h"
+#include "users/user_create.h"
 #include "users/user_fields.h"
 #include "users/user_import.h"
 #include "users/user_jobs.h"
+#include "users/user_login.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"

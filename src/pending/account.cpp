@@ -6,68 +6,26 @@
 #include "web/tpl.h"
 
 void invite_code_free_old(bool) {}
-void cmd_del_old_auto_logins() {}
-bool auto_login_test(const std::string&, const std::string&) {
-    tool_not_built("automatic login");
-}
-
-session_check cmd_isloggedin(chan&) {
-    return session_check::none;
-}
-session_check cmd_remote_isloggedin(chan&) {
-    return session_check::none;
-}
-bool cmd_check_cookie_login(chan&) {
-    return false;
-}
-void cmd_user_check_input_vars() {}
-
-void cmd_login(chan&) {
-    tpl_show("login.htm");
-}
-void cmd_login_cached(chan& c) {
-    cmd_login(c);
-}
-void cmd_nocmd(chan& c) {
-    cmd_request_error(c);
-}
 
 namespace {
 
 const command_table commands{
-    {chain::no_user, 1, "r_login", match::button, cmd_not_built},
-    {chain::no_user, 3, "cmd_login", match::either, cmd_login},
-    {chain::no_user, 4, "cmd_login_sample", match::either, cmd_not_built},
-    {chain::no_user, 5, "cmd_online_support_setup", match::either, cmd_not_built},
-    {chain::no_user, 6, "cmd_token_user", match::either, cmd_not_built},
-    {chain::no_user, 7, "cmd_cookie_login", match::either, cmd_not_built},
     {chain::no_user, 9, "cmd_newuser", match::either, cmd_not_built},
-    {chain::no_user, 10, "auto_login", match::either, cmd_not_built},
     {chain::no_user, 11, "r_newuser", match::either, cmd_not_built},
-    {chain::no_user, 14, "top_frame_error", match::either, cmd_not_built},
     {chain::no_user, 16, "cmd_fetch_password", match::either, cmd_not_built},
     {chain::no_user, 27, "get_state", match::either, cmd_not_built},
-    {chain::no_user, 28, "relogin", match::exact, cmd_not_built},
     {chain::any_user, 82, "r_friends_add", match::either, cmd_not_built},
     {chain::any_user, 83, "r_search_user_up", match::either, cmd_not_built},
     {chain::any_user, 84, "r_search_user_down", match::either, cmd_not_built},
     {chain::any_user, 85, "r_search_user", match::either, cmd_not_built},
     {chain::any_user, 86, "r_search_user2", match::either, cmd_not_built},
     {chain::local_user, 3, "cmd_set_friend", match::either, cmd_not_built},
-    {chain::local_user, 33, "send_auto_login", match::either, cmd_not_built},
-    {chain::local_user, 34, "to_webmail", match::either, cmd_not_built},
-    {chain::local_user, 35, "to_brindle", match::either, cmd_not_built},
     {chain::local_user, 36, "cmd_search_friends", match::either, cmd_not_built},
     {chain::local_user, 37, "update_details", match::exact, cmd_not_built},
-    {chain::local_user, 43, "cmd_updates", match::either, cmd_not_built},
-    {chain::local_user, 45, "cmd_noupdates", match::either, cmd_not_built},
     {chain::local_user, 47, "user_list", match::either, cmd_not_built},
-    {chain::local_user, 50, "cmd_login_now", match::either, cmd_not_built},
     {chain::local_user, 52, "todo", match::exact, cmd_not_built},
     {chain::local_user, 54, "save_todo", match::exact, cmd_not_built},
     {chain::local_user, 55, "set_status_message", match::exact, cmd_not_built},
-    {chain::local_user, 58, "set_my_certificate", match::exact, cmd_not_built},
-    {chain::local_user, 59, "get_certificate", match::exact, cmd_not_built},
     {chain::local_user, 75, "cmd_delete_friends", match::either, cmd_not_built},
     {chain::local_user, 76, "cmd_delete_friends2", match::either, cmd_not_built},
     {chain::local_user, 77, "cmd_save_friends", match::either, cmd_not_built},
@@ -76,7 +34,6 @@ const command_table commands{
     {chain::local_user, 92, "cmd_invite_user", match::either, cmd_not_built},
     {chain::local_user, 93, "r_invite_user", match::either, cmd_not_built},
     {chain::local_user, 94, "r_invite_user_send_email", match::either, cmd_not_built},
-    {chain::local_user, 101, "cmd_logout", match::either, cmd_not_built},
     {chain::local_user, 114, "set_contacted", match::exact, cmd_not_built},
     {chain::local_user, 115, "u_modify", match::either, cmd_not_built},
     {chain::local_user, 118, "u_friends_add", match::either, cmd_not_built},
@@ -91,20 +48,12 @@ const command_table commands{
     {chain::local_user, 135, "r_setuser", match::either, cmd_not_built},
     {chain::local_user, 145, "r_delete_user", match::either, cmd_not_built},
     {chain::local_user, 151, "user_setup_data", match::exact, cmd_not_built},
-    {chain::local_user, 152, "cmd_login_data", match::either, cmd_not_built},
     {chain::local_user, 155, "cmd_newuser_admin", match::either, cmd_not_built},
     {chain::local_user, 156, "r_newuser_admin", match::either, cmd_not_built},
     {chain::local_user, 157, "cmd_state_idle", match::either, cmd_not_built},
     {chain::local_user, 158, "cmd_state_not_idle", match::either, cmd_not_built},
     {chain::local_user, 159, "cmd_set_state", match::either, cmd_not_built},
     {chain::local_user, 160, "cmd_set_state_new", match::either, cmd_not_built},
-};
-
-const host_command_table host_commands{
-    {"user_list", host_cmd_not_built},
-    {"get_certificate", host_cmd_not_built},
-    {"get_uname", host_cmd_not_built},
-    {"user_lookup", host_cmd_not_built},
 };
 
 }  // namespace

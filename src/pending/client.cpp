@@ -43,6 +43,9 @@ std::optional<std::string> winclient_create_silent_install(std::string_view, std
     return std::nullopt;
 }
 
+void cmd_server_data(chan&) {}
+void cmd_waiting_data(chan&) {}
+
 namespace {
 
 const command_table commands{

@@ -28,3 +28,7 @@ std::string winclient_name_translate(std::string_view name);
 std::optional<std::string> winclient_create_for_user(std::string_view user, const std::optional<std::string>& password);
 std::optional<std::string> winclient_create_silent_install(std::string_view user, std::string_view password,
                                                            std::string_view install_path, bool no_start);
+
+// Pieces of the desktop client's login data
+void cmd_server_data(chan& c);
+void cmd_waiting_data(chan& c);  // what cmd_update_data answers, as the rest of another reply

@@ -21,6 +21,18 @@ bool user_ugroups_change_hid(int, int, int) {
     return true;
 }
 
+void talk_lost_connection(int, int, int) {}
+int talk_request_style(int) {
+    return 0;
+}
+void cmd_send_talk_request(int, int, std::string_view, int, int, int) {}
+std::optional<std::string> ugroup_name(int) {
+    return {};
+}
+bool ugroup_can_take_talk(int, int, int, std::string_view) {
+    return false;
+}
+
 namespace {
 
 const command_table commands{

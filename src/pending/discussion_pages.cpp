@@ -41,6 +41,8 @@ void cmd_check_show_groups() {
 }
 void cmd_check_show_groups_done() {}
 
+void cmd_sub_data(chan&, bool) {}
+
 namespace {
 
 const command_table commands{

@@ -29,3 +29,4 @@ void r_sub_cb4();  // the chat rooms
 void cmd_tpl_set_item_target();
 void cmd_check_show_groups();  // with the field "show_groups": all of the above
 void cmd_check_show_groups_done();
+void cmd_sub_data(chan& c, bool skip_listen_check);  // for the desktop client

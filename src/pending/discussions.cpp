@@ -79,6 +79,11 @@ bool sub_change_hid(int, int, int) {
     return true;
 }
 
+std::vector<sub_rec> sub_read(int) {
+    return {};
+}
+void autosub_do(int) {}
+
 namespace {
 
 const command_table commands{

@@ -5,6 +5,7 @@
 #include <ctime>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/emsg.h"
 
@@ -75,6 +76,7 @@ bool sub_change_hid(int uid, int old_hid, int new_hid);  // false on failure; a 
 
 // What the rooms' members and their transcripts ask for
 struct gdat {
+    std::string title;
     bool encrypted = false;
 };
 std::optional<gdat> group_getrec(int hid, int gid);
@@ -84,3 +86,10 @@ std::string group_just_title(int hid, int gid);
 void group_set_users(int gid, int count);
 // The lines from `start` on that this user may see; "" when there are none.
 std::string chat_history(int gid, int hid, int uid, int first_item, int last_item, time_t start, bool automated);
+
+// What sessions, new accounts and the links for guests ask
+struct sub_rec {
+    int hid = 0, gid = 0;
+};
+std::vector<sub_rec> sub_read(int uid);
+void autosub_do(int uid);

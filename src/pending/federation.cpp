@@ -35,8 +35,6 @@ bool hosts_must_tell(int, std::string_view, std::string_view) {
 void hosts_must_tell_init() {}
 void hosts_must_tell_retry() {}
 void hosts_must_tell_free() {}
-void remote_users_expire() {}
-void remote_user_free() {}
 void dns_init() {}
 void dns_free() {}
 
@@ -131,3 +129,8 @@ void jabber_transports_tpl_cb(int) {}
 std::string jabber_parse_form_values() {
     return "";
 }
+
+void icqm_user_login(int) {}
+void icqm_user_logout(int) {}
+void jabber_user_login(int) {}
+void jabber_user_logout(int) {}

@@ -29,8 +29,6 @@ bool hosts_must_tell(int hid, std::string_view command, std::string_view data);
 void hosts_must_tell_init();
 void hosts_must_tell_retry();
 void hosts_must_tell_free();
-void remote_users_expire();
-void remote_user_free();
 void dns_init();
 void dns_free();
 
@@ -84,3 +82,9 @@ void jabber_user_state_set(int uid, int state);
 void jabber_user_prefs_changed(int uid);
 void jabber_transports_tpl_cb(int uid);
 std::string jabber_parse_form_values();  // the new value of the preference jabber_gateways
+
+// What the gateways hear of sessions
+void icqm_user_login(int uid);
+void icqm_user_logout(int uid);
+void jabber_user_login(int uid);
+void jabber_user_logout(int uid);

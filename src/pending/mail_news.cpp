@@ -16,3 +16,5 @@ void check_email_state_change(int, int, int) {}
 void check_email_prefs_updated(int, int) {}
 void check_email_tpl_set(int, bool) {}
 void check_email_tpl_get(pref_set&) {}
+
+void check_email_apply_default(int, const std::string&, const std::string&, const std::string&) {}

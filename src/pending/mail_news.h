@@ -22,3 +22,5 @@ void check_email_state_change(int uid, int old_state, int new_state);
 void check_email_prefs_updated(int uid, int state);
 void check_email_tpl_set(int uid, bool for_client);
 void check_email_tpl_get(pref_set& prefs);
+// At every login: the first mailbox to check, for a user who has none.
+void check_email_apply_default(int uid, const std::string& name, const std::string& password, const std::string& email);

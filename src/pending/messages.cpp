@@ -58,6 +58,10 @@ bool umsg_change_hid(int, int, int) {
     return true;
 }
 
+bool sendmsg_user(int, std::string_view) {
+    return false;
+}
+
 namespace {
 
 const command_table commands{

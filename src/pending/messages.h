@@ -28,3 +28,4 @@ std::string cmd_full_username2(const Uinf& user);
 enum class push_result { none = 0, displayed = 1, pushed = 2 };  // displayed: an old client has shown it, so it is read
 push_result send_updates_messages(const umsg& message, int hid, int uid);
 bool remote_send_messagef_background(const umessage_parameters& request);  // queues it for the recipient's server
+bool sendmsg_user(int uid, std::string_view text);                         // calls his desktop client on its own port

@@ -5,14 +5,6 @@
 #include "web/chains.h"
 #include "web/lang.h"
 
-void user_add_to_all_friends_init() {}
-
-void user_clear_chan(chan&) {}
-void loggedin_expire() {}
-void loggedin_tell_ini_reloaded() {}
-void user_exit() {}
-void pass_fail_free() {}
-
 void auth_run() {}
 bool auth_waiting() {
     return false;
@@ -24,30 +16,6 @@ void uinfo_ext_auth_fields_init() {}
 void uinfo_ext_auth_fields_free() {}
 void pop_open() {}
 void pop_idle() {}
-
-int users_num_online() {
-    return 0;
-}
-
-loggedin_entry* loggedin_user_find(int, int) {
-    return nullptr;
-}
-
-int user_next_uid() {
-    return 0;
-}
-bool user_create(std::string_view) {
-    return false;
-}
-bool user_create3(std::string_view, std::string_view, bool, bool) {
-    return false;
-}
-void user_create_finish(const Uinf&) {}
-bool user_is_guest(std::string_view) {
-    return false;
-}
-void user_logout2(int, int) {}
-void loggedin_tell_friend_deleted(int, int) {}
 
 bool auth_using() {
     return false;

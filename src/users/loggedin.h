@@ -18,9 +18,9 @@
 #include <vector>
 
 #include "users/folders.h"
+#include "users/friends.h"
 
 struct chan;
-struct friend_entry;
 struct sub_rec;
 struct Uinf;
 
@@ -56,7 +56,7 @@ struct loggedin_entry {
 
     // The user's lists, read at login. Whoever changes their files changes these too.
     // The summary of his messages is not among them: see umsg_get_summary.
-    std::vector<friend_entry> friends, sorted_friends, ignore;
+    friend_list friends, sorted_friends, ignore;
     std::vector<sub_rec> subs;
     user_folder_names folder_names;
 
@@ -86,7 +86,7 @@ struct loggedin_entry {
 
 loggedin_entry* loggedin_user_find(int hid, int uid);
 loggedin_entry* user_find_online(int uid);
-std::vector<int> loggedin_uids();  // of all sessions, newest first: for a walk, which finds each anew
+std::vector<int> loggedin_uids();  // of all sessions: for a walk, which finds each anew
 int users_num_online();
 Uinf* uinfo_inf(const loggedin_entry& entry);     // also when he has been deleted
 void user_showinfo(const loggedin_entry& entry);  // his fields, as variables of the request
@@ -96,10 +96,16 @@ void user_showinfo(const loggedin_entry& entry);  // his fields, as variables of
 int user_make_tok();                            // positive, and not to be guessed
 int user_set_state_translate(int login_state);  // the presence that it asks for
 
+struct login_origin {
+    uint32_t client_ip = 0;
+    bool ssl = false;
+    int client_version = 0;  // 0: a browser, which gets a cookie_token
+};
+
 // Logs in a user who has been accepted. One who was logged in keeps his entry, but the old token and connections are
 // gone. A password that is not empty is kept with him, for the next check that would have to ask elsewhere.
 loggedin_entry& user_login_complete(const Uinf& user, std::string_view password, int login_state,
-                                    std::string_view status_message);
+                                    const login_origin& origin = {});
 
 bool user_check_token(int hid, int uid, int token);  // of a session in memory
 // The session of that token, brought back from its image if need be. One for which `admits` is false is neither
@@ -112,16 +118,21 @@ loggedin_entry* user_find_loggedin(int hid, int uid, int token,
 void loggedin_attach(loggedin_entry& entry, chan& c);  // it becomes c.loggedin
 void loggedin_contacted_now(loggedin_entry& entry);
 bool loggedin_contacted_now2(int hid, int uid);  // false when he is not logged in
-bool loggedin_write(loggedin_entry& entry);      // the image, after a change that is to outlast a restart
+
+// The image: written after a change that is to outlast a restart, and read by user_find_loggedin.
+bool loggedin_write(loggedin_entry& entry);
+// Without names and lists. Null when there is none with that token, or it is older than the setting relogin_expire.
+std::unique_ptr<loggedin_entry> loggedin_read(int uid, int token);
 
 // Closes the connection on which he was listening, unless that is `c` or `keep`. `c` may be null.
 void user_assign_update_chan(loggedin_entry& entry, chan* c, const chan* keep = nullptr);
 void friend_updates(int uid, bool on);  // begins or ends his interest in the presence of all his friends
 void user_update_last_online_real(int uid);
 
-// For uinfo_save, when a record of ours has been saved. A ban or a new password ends his session, unless the request
-// is his own, and all ways back in that need no password.
-void loggedin_user_changed(const Uinf& before, const Uinf& after);
+// For uinfo_save, before and after it saves a record of ours. A ban or a new password locks out: it ends his session,
+// unless the request is that session's own, and all ways back in that need no password.
+bool loggedin_change_locks_out(const Uinf& stored, const Uinf& changed);
+void loggedin_user_changed(const Uinf& user, bool locked_out);
 
 // ---- Ending
 

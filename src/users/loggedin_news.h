@@ -11,6 +11,8 @@
 
 struct loggedin_entry;
 
+bool loggedin_push(loggedin_entry& entry, const std::string& text);  // false when his client does not listen
+
 // ---- The browser's frame
 
 void user_tell_qmenu_reload(int uid);
@@ -28,7 +30,7 @@ void loggedin_tell_one_who_has_friend(int uid, int friend_hid, int friend_uid, s
                                       int online_ago, std::string_view message);
 void loggedin_tell_friend_deleted(int hid, int uid);  // with the setting remove_deleted_friends, he leaves their lists
 
-// ---- Updates for the desktop client. False also when 50 are waiting, for an older client and for a browser.
+// ---- Updates for the desktop client. False also when more than 50 are waiting, for an older client and for a browser.
 
 bool user_xmsg_add(int hid, int uid, std::string_view key, std::string_view data);
 // With `replace` it takes the place of one that waits under the same key.

@@ -1,6 +1,6 @@
 // remote_users.h: users of other servers who work here with the token of their home server. That server is asked
 // once; the record that it sends is kept here, apart from the user table, until it has not been used for half of the
-// setting relogin_expire. A pointer to one lasts until the next call of remote_user_set or remote_users_expire.
+// setting relogin_expire. A pointer to one lasts until remote_users_expire next runs.
 #pragma once
 
 struct Uinf;

@@ -11,6 +11,7 @@
 #include "core/ini.h"
 #include "users/pgroups.h"
 #include "users/upcalls.h"
+#include "users/user_create.h"
 #include "users/user_fields.h"
 #include "web/lang.h"
 

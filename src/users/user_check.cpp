@@ -8,6 +8,7 @@
 #include "base/safe.h"
 #include "core/ini.h"
 #include "core/tollmere.h"
+#include "users/guest.h"
 #include "users/pgroups.h"
 #include "users/upcalls.h"
 #include "users/user_fields.h"

@@ -13,6 +13,7 @@
 #include "core/vars.h"
 #include "users/pgroups.h"
 #include "users/upcalls.h"
+#include "users/user_create.h"
 #include "users/user_fields.h"
 #include "users/user_jobs.h"
 #include "users/user_rights.h"

@@ -15,6 +15,7 @@
 #include "core/kalto.h"
 #include "core/vars.h"
 #include "users/friends.h"
+#include "users/loggedin.h"
 #include "users/upcalls.h"
 #include "users/user_line.h"
 #include "users/user_rights.h"

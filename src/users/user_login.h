@@ -15,31 +15,23 @@ struct Uinf;
 // translated as a name that comes from there.
 std::string user_login_name(std::string_view typed);
 
-// ---- Logging in
+// ---- Checks. Each calls its handler once: at once, or when the answer has come and the request is current again.
+// A name that is accepted elsewhere gets its account at the first visit.
 
 struct login_result {
     Uinf* user = nullptr;  // accepted
-    bool asked = false;    // the check has gone elsewhere, and its handler writes the reply
-    std::string message;   // why not, not encoded; empty for a wrong name or password, which are not told apart
+    std::string message;   // why not, not encoded. A wrong name and a wrong password are not told apart.
+    std::string password;  // the one that was accepted; empty for a guest
 };
+using login_handler = std::function<void(const login_result&)>;
 
-// Also for guests. When the check goes elsewhere, on_answer gets the typed name as the request.
-login_result user_login(std::string_view name, std::string_view password, chan& c, wait_handler_fn on_answer);
-
-// The account of a name that was accepted elsewhere, made now if this is his first visit, with the fields that the
-// answer brought. Refused when the account here is a guest's, is banned, or has a password of its own.
-login_result user_login_accepted(std::string_view typed, std::string_view answer);
-
-// ---- Checking a password without logging in. The handler is called once, at once or when the answer has come; its
-// text is the reason, or after a check elsewhere what user_login_accepted takes.
-
-using wait_raw_handler_fn = std::function<void(chan&, bool ok, std::string_view text)>;
-
+// For a new session: guests may come in too, and nobody when the server is full.
+void user_login(std::string_view name, std::string_view password, chan& c, const login_handler& handler);
+// For one request, or a connection that does not speak HTTP.
 void user_password_check(std::string_view name, std::string_view password, chan& c, bool check_ban,
-                         const wait_handler_fn& handler);
-// For a connection that does not speak HTTP.
-void user_password_check(std::string_view name, std::string_view password, chan& c, bool check_ban,
-                         const wait_raw_handler_fn& handler);
+                         const login_handler& handler);
+// For a new session: asks the external programs whose cookie this is.
+void user_cookie_login(std::string_view cookie, chan& c, const login_handler& handler);
 // Asks the external programs whether they know the name.
 void ext_auth_lookup(std::string_view name, chan& c, const wait_handler_fn& handler);
 
@@ -48,7 +40,6 @@ bool user_is_banned(const Uinf& user);               // external programs decide
 
 // ---- Failures, by address and name in any case. After ten, each within ten minutes of the last, that pair is refused.
 
-std::optional<std::string> user_can_try_login(chan& c, const Uinf* user, bool check_ban);  // why he cannot
 std::optional<std::string> user_pass_failed_recently(chan& c, std::string_view name);
 bool pass_fail_recent(std::string_view address, std::string_view name);  // asking prolongs a block
 bool pass_fail_add(std::string_view address, std::string_view name);     // false when the pair is too long to keep

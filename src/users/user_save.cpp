@@ -5,6 +5,8 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/vars.h"
+#include "users/loggedin.h"
+#include "users/loggedin_news.h"
 #include "users/online.h"
 #include "users/pgroups.h"
 #include "users/upcalls.h"
@@ -52,6 +54,7 @@ bool uinfo_save(Uinf& changed, bool local_change) {
     uinfo_save_to_external_process(stored, changed);
 
     dmsg("uinfo_save(%d)\n", changed.uid);
+    const bool locks_out = local && stored && loggedin_change_locks_out(*stored, changed);
     changed.file_pos = stored ? stored->file_pos : 0;
     changed.line_size = stored ? stored->line_size : 0;
     if (!uinfo_write_to_disk(changed)) return false;
@@ -60,6 +63,7 @@ bool uinfo_save(Uinf& changed, bool local_change) {
     if (local && may_change_who_is_first(changed)) user_refind_first_user();
     if (local_change) user_register(changed);
     if (local && group_is_root(changed) != was_root) user_admin_changed(changed);
+    if (local) loggedin_user_changed(changed, locks_out);
     return true;
 }
 

@@ -13,6 +13,7 @@
 #include "base/lib_text.h"
 #include "core/ini.h"
 #include "core/vars.h"
+#include "users/loggedin.h"
 #include "users/upcalls.h"
 
 namespace {

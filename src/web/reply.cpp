@@ -85,10 +85,13 @@ void add_status(std::string& head) {
     }
 }
 
-void add_cookies(std::string& head) {
+void add_cookies(std::string& head, const chan& c) {
     for (auto cookie = cur.reply.cookies.rbegin(); cookie != cur.reply.cookies.rend(); ++cookie) {
-        const std::string value = head_value(cookie->name) + "=" + head_value(cookie->value) +
-                                  "; path=/; expires=" + lib_web_date_at(time_now() + cookie_life_s);
+        std::string value = head_value(cookie->name) + "=" + head_value(cookie->value) + "; path=/";
+        if (cookie->life == cookie_life::year) value += "; expires=" + lib_web_date_at(time_now() + cookie_life_s);
+        if (cookie->life == cookie_life::over) value += "; Max-Age=0";
+        if (cookie->secret) value += "; HttpOnly; SameSite=Lax";
+        if (cookie->secret && (c.ssl || ini_true(setting::using_https))) value += "; Secure";
         if (head.size() + value.size() <= reply_max_text) add_line(head, "Set-Cookie", value);
     }
 }
@@ -121,7 +124,7 @@ void add_page_head(std::string& head, const chan& c, std::string_view content_ty
     else
         add_connection(head, c);
     if (!reply.filename.empty()) add_line(head, "XFileName", head_value(reply.filename));
-    add_cookies(head);
+    add_cookies(head, c);
     if (!compact) add_date(head);
     add_challenges(head);
     if (reply.can_cache_expires)

@@ -55,6 +55,16 @@ bool takes_cookies() {
     return cur.chan && !cur.chan->client && !is_poll();
 }
 
+void queue_cookie(reply_cookie cookie) {
+    dmsg("cmd_set_cookie(%s)\n", cookie.name.c_str());  // the value may be a secret
+    std::vector<reply_cookie>& cookies = cur.reply.cookies;
+    const auto queued = std::ranges::find(cookies, cookie.name, &reply_cookie::name);
+    if (queued != cookies.end())
+        *queued = std::move(cookie);
+    else
+        cookies.push_back(std::move(cookie));
+}
+
 void remember(const char* cookie, const std::string& choice) {
     if (takes_cookies() && cookie_find(cur.chan, cookie) != choice) cmd_set_cookie(cookie, choice);
 }
@@ -206,13 +216,15 @@ void cmd_template_check() {
 }
 
 void cmd_set_cookie(std::string_view name, std::string_view value) {
-    dmsg("cmd_set_cookie(%s)\n", std::string(name).c_str());  // the value may be a password
-    std::vector<reply_cookie>& cookies = cur.reply.cookies;
-    const auto queued = std::ranges::find(cookies, name, &reply_cookie::name);
-    if (queued != cookies.end())
-        queued->value = value;
-    else
-        cookies.push_back({std::string(name), std::string(value)});
+    queue_cookie({std::string(name), std::string(value)});
+}
+
+void cmd_set_secret_cookie(std::string_view name, std::string_view value, cookie_life life) {
+    queue_cookie({std::string(name), std::string(value), life, true});
+}
+
+void cmd_drop_cookie(std::string_view name) {
+    queue_cookie({std::string(name), "", cookie_life::over});
 }
 
 void cmd_clear_cookies() {

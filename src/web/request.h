@@ -25,8 +25,12 @@ struct request_user {
     bool isroot2 = false;     // an administrator, wherever he is
 };
 
+enum class cookie_life { year, visit, over };  // a visit lasts until the browser is closed
+
 struct reply_cookie {
     std::string name, value;
+    cookie_life life = cookie_life::year;
+    bool secret = false;
 };
 
 // What hsend makes the head of the reply from. Texts may come from outside: they are made safe when they are sent.
@@ -103,4 +107,7 @@ void cmd_lang_check();      // from the field "lang", else the cookie, else the 
 void cmd_template_check();  // the same from the field "template"; for browsers only
 
 void cmd_set_cookie(std::string_view name, std::string_view value);  // for a year; replaces one queued under that name
+// One that no script reads, no other site's form brings along and, when it is given over SSL, no plain connection.
+void cmd_set_secret_cookie(std::string_view name, std::string_view value, cookie_life life);
+void cmd_drop_cookie(std::string_view name);  // the browser is to forget it
 void cmd_clear_cookies();

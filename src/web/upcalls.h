@@ -1,6 +1,7 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
 
+#include "account/cmd_login.h"
 #include "admin/cmd_manager.h"
 #include "pending/account.h"
 #include "pending/admin.h"
@@ -11,6 +12,7 @@
 #include "pending/messages.h"
 #include "pending/users.h"
 #include "pending/web.h"
+#include "users/loggedin.h"
 #include "users/online.h"
 #include "users/pref_table.h"
 #include "users/user_prefs.h"

@@ -1,0 +1,207 @@
+// Logging in and out.
+#include "account/cmd_login.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "account/upcalls.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "base/lib_time.h"
+#include "core/chan.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "users/cmd_prefs.h"
+#include "users/loggedin.h"
+#include "users/popauth.h"
+#include "users/remembered_login.h"
+#include "users/user_login.h"
+#include "users/user_rights.h"
+#include "users/user_table.h"
+#include "web/chains.h"
+#include "web/decode.h"
+#include "web/form.h"
+#include "web/lang.h"
+#include "web/last_contact.h"
+#include "web/main_frame.h"
+#include "web/reply.h"
+#include "web/request.h"
+#include "web/tpl.h"
+
+namespace {
+
+constexpr const char* name_cookie = "qz_user";
+constexpr const char* key_cookie = "qz_pass";  // the key of a remembered login
+constexpr int clock_tolerance_s = 60;
+
+// ---- Remembered logins
+
+void forget_this_browser(const chan& c) {
+    const std::string key = cookie_find(&c, key_cookie);
+    if (key.empty()) return;
+    if (const Uinf* user = uinfo_find_name(host_id(), user_login_name(cmd_remembered_name(c))))
+        remembered_login_forget(user->uid, key);
+    cmd_drop_cookie(key_cookie);
+}
+
+void remember_this_browser(std::string_view name, const login_result& login) {
+    const std::string key = remembered_login_add(login.user->uid, login.password);
+    if (key.empty()) return;
+    cmd_set_cookie(name_cookie, ref_encode(name));
+    cmd_set_secret_cookie(key_cookie, key, cookie_life::year);
+}
+
+bool is_front_page(const chan& c) {
+    return c.head && query_num() == 0 && (c.head->path.size() <= 1 || "/" + c.head->path == kalto_iprogram());
+}
+
+// ---- The session begins
+
+std::optional<std::string> why_not_now(const Uinf& user, const chan& c) {
+    if (form_def("reject_if_online") && user_find_online(user.uid))
+        return lang_get("You are already logged in somewhere else");
+    if (!c.client && !ini_true(setting::use_web_browser_interface) && !uinfo_isroot(user) && !uinfo_is_guest(user))
+        return lang_stringf("Please use the %s program to log in", kalto_win_program_name().c_str());
+    return {};
+}
+
+// The language and template set that he chose on the login page, and the time by his own clock.
+void keep_choices(const Uinf& user) {
+    Uinf changed = user;
+    bool differs = false;
+    if (form_def("lang")) differs |= uinfo_sets(changed, user_text::language, lang_current());
+    if (form_def("template")) differs |= uinfo_seti(changed, user_int::template_set, lang_cur_tpl_num());
+    if (const int ahead = form_get_time_diff();
+        form_def("u_day") && std::abs(int64_t{ahead} - uinfo_geti(user, user_int::time_diff)) >= clock_tolerance_s)
+        differs |= uinfo_seti(changed, user_int::time_diff, ahead);
+    if (differs && !uinfo_save(changed, true)) imsg("The choices of user %d at his login are not kept\n", user.uid);
+}
+
+// A desktop client that shows the number of the last login has missed none.
+void note_login_id(loggedin_entry& session) {
+    const int last = umsg_get_summary(session.uid).last_login_id;
+    session.repeat_login = last != 0 && form_find_int("login_id") == last;
+    if (session.repeat_login || (last == 0 && session.client_version == 0)) return;
+    umsg_change_summary(session.uid).last_login_id = user_make_tok();
+}
+
+// False when it has answered a refusal.
+bool cmd_login_finish(chan& c, const login_result& login) {
+    const std::optional<std::string> refusal = login.user ? why_not_now(*login.user, c) : login.message;
+    if (refusal) {
+        cmd_login_refused(c, *refusal);
+        return false;
+    }
+    Uinf& user = *login.user;
+    keep_choices(user);
+    const login_origin origin{lib_ip_to_int(chan_remote_ip(c)), c.ssl, c.client ? c.client_version : 0};
+    loggedin_entry& session = user_login_complete(user, login.password, form_find_int("set_state"), origin);
+    note_login_id(session);
+    user_set_show_features(user.hid, user.uid);
+    check_email_apply_default(user.uid, uinfo_user(user), login.password, uinfo_email(user));
+
+    session_enter(c, user, &session, session.token);
+    cmd_save_client_type_and_ip(c, false);
+    if (c.client) {
+        cmd_login_data(c);
+    } else {
+        cmd_set_secret_cookie(session_cookie_name(user.uid), std::to_string(session.cookie_token), cookie_life::visit);
+        cmd_main_frame(c);
+    }
+    return true;
+}
+
+// ---- Commands
+
+void r_login(chan& c) {
+    const std::string name(str_trim(form_find("user")));
+    tpl_set("user", name);
+    if (!cmd_login_address_ok(c)) return;
+    user_login(name, form_find("pass"), c, [&c, name](const login_result& login) {
+        tpl_set("user", name);
+        if (!cmd_login_finish(c, login) || c.client) return;
+        forget_this_browser(c);
+        if (form_def("remember") && !login.password.empty())
+            remember_this_browser(name, login);
+        else if (!cmd_remembered_name(c).empty())
+            cmd_drop_cookie(name_cookie);
+    });
+}
+
+void cmd_cookie_login(chan& c) {
+    const std::string& name = ini_get(setting::auth_check_cookie);
+    const std::string cookie = name.empty() ? "" : cookie_find(&c, name);
+    if (!auth_is_external() || cookie.empty()) return cmd_login(c);
+    if (cmd_login_address_ok(c))
+        user_cookie_login(cookie, c, [&c](const login_result& login) { cmd_login_finish(c, login); });
+}
+
+// Not "javascript:" and its kind.
+bool is_web_address(std::string_view page) {
+    return page.starts_with('/') || lib_stri_begins_with(page, "http://") || lib_stri_begins_with(page, "https://");
+}
+
+const command_table commands{
+    {chain::no_user, 1, "r_login", match::button, r_login},
+    {chain::no_user, 7, "cmd_cookie_login", match::either, cmd_cookie_login},
+    {chain::local_user, 101, "cmd_logout", match::either, cmd_logout},
+};
+
+}  // namespace
+
+void cmd_login_do(chan& c, std::string_view name, std::string_view password) {
+    if (cmd_login_address_ok(c))
+        user_login(name, password, c, [&c](const login_result& login) { cmd_login_finish(c, login); });
+}
+
+std::string cmd_remembered_name(const chan& c) {
+    std::string name = cookie_find(&c, name_cookie);
+    unescape_url(name);
+    return name;
+}
+
+bool cmd_check_cookie_login(chan& c) {
+    // Who logs out of a session that is over means it all the same.
+    if (iseither(form_find("cmd"), "cmd_logout")) forget_this_browser(c);
+    const std::string name = cmd_remembered_name(c), key = cookie_find(&c, key_cookie);
+    if (name.empty() || key.empty() || !is_front_page(c)) return false;
+    Uinf* user = uinfo_find_name(host_id(), user_login_name(name));
+    const std::optional<std::string> password = user ? remembered_login_password(user->uid, key) : std::nullopt;
+    if (!password) {
+        cmd_drop_cookie(key_cookie);
+        cmd_login(c);
+    } else if (loggedin_entry* session = user_find_online(user->uid); session && session_cookie_fits(*session, c)) {
+        // A second window of the same browser: a new login would end the first.
+        session_enter(c, *user, session, session->token);
+        cmd_main_frame(c);
+    } else {
+        cmd_login_do(c, name, *password);
+    }
+    return true;
+}
+
+void cmd_logout(chan& c) {
+    const int uid = cmd_cur_local_uid();
+    if (uid == 0) return cmd_login(c);
+    const std::string page = c.loggedin ? c.loggedin->after_logout_page : "";
+    gmsg({log_id::users, log_id::actions}, "User %s (%s) logged out\n", cur.user.display.c_str(),
+         cmd_cur_full_user_name().c_str());
+    user_logout2(host_id(), uid);
+    if (c.client) return cmd_ok_lang(true, "You have logged out");
+    cmd_drop_cookie(session_cookie_name(uid));
+    forget_this_browser(c);
+    if (is_web_address(page))
+        cur.reply.location = page;
+    else
+        tpl_show("logged_out.htm");
+}
+
+void cmd_call_logout() {
+    tpl_show("call_logout.htm");
+}
+
+int form_get_time_diff() {
+    if (!form_def("u_day")) return 0;
+    const auto field = [](const char* name, int most) { return std::clamp(form_find_int(name), 0, most); };
+    return lib_time_diff(field("u_day", 31), field("u_hour", 23), field("u_min", 59), field("u_sec", 59));
+}

@@ -1,0 +1,130 @@
+// The login page, and the other pages for somebody who is not logged in.
+#include <algorithm>
+
+#include "account/cmd_login.h"
+#include "account/guest_links.h"
+#include "base/emsg.h"
+#include "base/lib_text.h"
+#include "core/chan.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "users/cmd_prefs.h"
+#include "users/guest.h"
+#include "users/loggedin.h"
+#include "users/user_prefs.h"
+#include "web/chains.h"
+#include "web/form.h"
+#include "web/lang.h"
+#include "web/reply.h"
+#include "web/request.h"
+#include "web/tpl.h"
+
+namespace {
+
+// The page after the login is asked for with the user's token, and a stranger may have written the link that names it.
+// So the form passes on only those that show something.
+constexpr std::string_view showing_commands[] = {
+    "cmd_main_window",
+    "cmd_list_groups",
+    "read_old_messages",
+    "show_msg",
+    "send_message_to",
+    "cmd_friends",
+    "cmd_friends2",
+    "user_list",
+    "cmd_setup",
+    "cmd_prefs",
+    "todo",
+};
+constexpr std::string_view showing_fields[] = {"hid", "uid", "gid", "mid", "display"};
+
+bool only_shows(std::string_view query) {
+    return std::ranges::all_of(str_fields(query, '&'), [](std::string_view field) {
+        const text_halves halves = str_cut(field, '=');
+        return halves.before == "cmd" ? std::ranges::count(showing_commands, halves.after) > 0
+                                      : std::ranges::count(showing_fields, halves.before) > 0;
+    });
+}
+
+void language_rows() {
+    for (const std::string& name : lang_language_list()) {
+        tpl_set("language_name", name);
+        tpl_set("language_title", str_until(name, "("));
+        tpl_set_on("is_current", name == lang_current());
+        tpl_show_cb();
+    }
+}
+
+void template_set_rows() {
+    for (int set = 0; set < lang_num_templates(); set++) {
+        tpl_set("template_name", lang_get_tpl_name_num(set));
+        tpl_set("template_title", lang_get_tpl_display_num(set));
+        tpl_set_on("is_current", set == lang_cur_tpl_num());
+        tpl_show_cb();
+    }
+}
+
+void set_choices(const chan& c) {
+    tpl_set_on("many_languages", lang_num_languages() > 1);
+    tpl_set_on("many_templates", lang_num_templates() > 1);
+    tpl_set_if("chosen_language", form_def("lang"), lang_current());
+    tpl_set_if("chosen_template", form_def("template"), lang_get_tpl_name());
+    tpl_set_callback1(language_rows);
+    tpl_set_callback2(template_set_rows);
+    if (const std::string features = cookie_find(&c, "SHOW_FEATURES"); !features.empty())
+        tpl_set("show_features_" + std::to_string(str_to_int(features)), "selected");
+    else
+        user_tpl_set_show_features(site_defaults_uid);
+}
+
+// The token is not compared: the page would tell a guesser that he has it right.
+void cmd_relogin(chan& c) {
+    const session_token token = cmd_request_token();
+    const bool no_cookie =
+        cmd_require_cookies() && !c.client && cookie_find(&c, session_cookie_name(token.uid)).empty();
+    tpl_set("tok", form_find("tok"));
+    tpl_set_on("bad_token", loggedin_user_find(token.hid, token.uid) != nullptr);
+    if (c.client) return tpl_show("relogin.htm");
+    tpl_set_on("no_cookie", no_cookie);
+    tpl_set("relogin", "true");
+    cmd_login(c);
+}
+
+const command_table commands{
+    {chain::no_user, 3, "cmd_login", match::either, cmd_login},
+    {chain::no_user, 14, "top_frame_error", match::either, [](chan&) { tpl_show("top_frame_error.htm"); }},
+    {chain::no_user, 28, "relogin", match::exact, cmd_relogin},
+    {chain::local_user, 50, "cmd_login_now", match::either, cmd_login_cached},
+};
+
+}  // namespace
+
+void cmd_login(chan& c) {
+    if (c.client) return tpl_show("relogin.htm");
+    if (const std::string name = cmd_remembered_name(c); !name.empty() && !form_def("user")) {
+        tpl_set("user", name);
+        tpl_set("remember", "checked");
+    }
+    tpl_check_reset("remember");
+    const std::string& next_page = form_find("after_login_page");
+    tpl_set_if("after_login_page", only_shows(next_page), next_page);
+    tpl_set_on("can_fetch_password", ini_true(setting::email_forgotten_password) && kalto_can_send_email());
+    set_choices(c);
+    cmd_login_set_guest_to_group_refs();
+    tpl_show("login.htm");
+}
+
+void cmd_login_cached(chan& c) {
+    imsg("cmd_login_cached(%d)\n", c.id);
+    cmd_login(c);
+}
+
+void cmd_login_refused(chan& c, std::string_view reason) {
+    if (c.client) return cmd_ok(false, reason);
+    tpl_set("message", reason);
+    cmd_login(c);
+}
+
+void cmd_nocmd(chan& c) {
+    cmd_request_error(c);
+}

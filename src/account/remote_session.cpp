@@ -1,0 +1,163 @@
+// Users and other servers: the session of a user whose account is elsewhere, what other servers may ask about ours,
+// and the certificates by which users encrypt for each other.
+#include "account/cmd_login.h"
+#include "base/lib_encode.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "base/safe.h"
+#include "core/chan.h"
+#include "core/identity.h"
+#include "users/loggedin.h"
+#include "users/remote_users.h"
+#include "users/user_line.h"
+#include "users/user_rights.h"
+#include "users/user_table.h"
+#include "web/chains.h"
+#include "web/cmd.h"
+#include "web/form.h"
+#include "web/lang.h"
+#include "web/reply.h"
+#include "web/request.h"
+
+namespace {
+
+// The first line of another server's answer; a failure on the way has the status 0.
+numbered_reply peer_reply(const wait_answer& answer) {
+    return answer.ok ? ok_split(str_until(answer.text, "\r\n")) : numbered_reply{0, answer.text};
+}
+
+// ---- Their users here
+
+// A server speaks only for the user that it was asked about.
+void remote_user_lookup_cb(chan& c, session_token token, const wait_answer& answer) {
+    const numbered_reply reply = peer_reply(answer);
+    std::optional<Uinf> user = reply.number != 0 ? uinfo_parse(reply.rest) : std::nullopt;
+    if (!user || user->hid != token.hid || user->uid != token.uid)
+        return cmd_ok_langf(false, "Could not authenticate you with your home %s server - %s",
+                            kalto_program_name().c_str(),
+                            cmd_echo(reply.number == 0 ? reply.rest : lang_get("No such user")).c_str());
+    user_set_is_cached(*user, false);  // for this one request it is fresh, and worth no second question
+    session_enter(c, remote_user_set(*user, token.number), nullptr, token.number);
+    const std::string cmd = form_find("cmd");
+    if (!process_any_user_commands(c, cmd) && !process_no_or_any_user_commands(c, cmd)) process_no_cmd(c);
+}
+
+void ask_home_server(chan& c, session_token token) {
+    host_wait_command(c, token.hid, token.hid, "user_lookup",
+                      str_format("uid=%d&tok=%d&ask_uid=%d", token.uid, token.number, token.uid),
+                      [&c, token](const wait_answer& answer) { remote_user_lookup_cb(c, token, answer); });
+}
+
+// ---- What other servers ask. The field host_id has been checked to be the sender's.
+
+// Null also for one who has chosen to be seen on this server only.
+const Uinf* shown_to_others(const Uinf* user) {
+    return uinfo_getf(user, user_flag::local_visible) ? nullptr : user;
+}
+
+void cmd_remote_user_lookup(chan&) {
+    const int uid = form_find_int("uid");
+    const Uinf* user = uinfo_find(host_id(), uid);
+    if (user && user_check_token(host_id(), uid, form_find_int("tok"))) {
+        loggedin_contacted_now2(host_id(), uid);
+        hprintf("1 %s\r\n", uinfo_to_file_for(*user, host_id(), uid, false, 0).c_str());
+    } else {
+        hprintf("0 %s\r\n", lang_get("User lookup failed (either invalid user, not loggedin, or invalid token)"));
+    }
+}
+
+void cmd_remote_host_user_list(chan&) {
+    const int uid = form_find_int("uid");
+    if (const Uinf* user = shown_to_others(uinfo_find(host_id(), uid)))
+        hprintf("1 %d %s\r\n", uid,
+                uinfo_to_file_for(*user, form_find_int("host_id"), form_find_int("ask_uid"), true, 0).c_str());
+    else
+        hprintf("0 %s (%d:%d)\r\n", lang_get("No such user"), host_id(), uid);
+}
+
+void answer_about(const Uinf* user, user_text field) {
+    if (shown_to_others(user))
+        hprintf("1 %d %s\r\n", user->uid, lib_string_encode(uinfo_gets(user, field)).c_str());
+    else
+        hprint("0 No such user\r\n");
+}
+
+void cmd_remote_host_get_certificate(chan&) {
+    answer_about(uinfo_find_name(host_id(), form_find("uname")), user_text::certificate);
+}
+
+void cmd_remote_host_get_uname(chan&) {
+    const std::string& wanted = form_find("uname_or_uid");
+    const Uinf* user = uinfo_find_name(host_id(), wanted);
+    if (!user && lib_is_number(wanted)) user = uinfo_find(host_id(), str_to_int(wanted));
+    answer_about(user, user_text::user);
+}
+
+// ---- Certificates
+
+void cmd_set_my_certificate(chan&) {
+    if (!cmd_cur_inf()) return cmd_ok_lang(false, "Invalid Request");
+    Uinf changed = *cmd_cur_inf();
+    const std::string& certificate = form_find("certificate");
+    uinfo_sets(changed, user_text::certificate, certificate);
+    if (uinfo_gets(changed, user_text::certificate) != certificate)
+        cmd_ok_lang(false, "That certificate is too long");
+    else if (uinfo_save(changed, true))
+        cmd_ok_lang(true, "OK");
+    else
+        cmd_ok_lang(false, "Your certificate could not be saved");
+}
+
+void show_certificate(std::string_view certificate) {
+    if (certificate.empty()) return cmd_ok_lang(false, "That user has no certificate");
+    cmd_ok(true, cmd_echo(certificate));
+}
+
+void remote_certificate_cb(const wait_answer& answer) {
+    const numbered_reply reply = peer_reply(answer);
+    if (reply.number == 0) return cmd_ok(false, cmd_echo(reply.rest));
+    // An older server says "1 No such user".
+    const text_halves found = str_cut(reply.rest, ' ');
+    if (str_to_int(found.before) <= 0) return cmd_ok_lang(false, "No such user");
+    show_certificate(lib_string_decode(found.after));
+}
+
+void cmd_get_certificate(chan& c) {
+    const std::string& name = form_find("user");
+    if (const int hid = form_find_int("hid"); hid > 0 && hid != host_id())
+        return host_wait_command(c, hid, hid, "get_certificate", "uname=" + lib_encode(name), remote_certificate_cb);
+    const Uinf* user = uinfo_find_name(host_id(), name);
+    if (!user || !user_can_communicate_with(cmd_cur_uid(), user->uid)) return cmd_ok_lang(false, "No such user");
+    show_certificate(uinfo_gets(user, user_text::certificate));
+}
+
+const command_table commands{
+    {chain::local_user, 58, "set_my_certificate", match::exact, cmd_set_my_certificate},
+    {chain::local_user, 59, "get_certificate", match::exact, cmd_get_certificate},
+};
+
+const host_command_table host_commands{
+    {"user_lookup", cmd_remote_user_lookup},
+    {"user_list", cmd_remote_host_user_list},
+    {"get_certificate", cmd_remote_host_get_certificate},
+    {"get_uname", cmd_remote_host_get_uname},
+};
+
+}  // namespace
+
+session_check cmd_remote_isloggedin(chan& c) {
+    const session_token token = cmd_request_token();
+    if (token.hid <= 0 || token.hid == host_id() || token.uid <= 0 || token.number <= 0) return session_check::none;
+    Uinf* user = remote_user_get(token.hid, token.uid, token.number);
+    if (!user) {
+        ask_home_server(c, token);
+        return session_check::answered;
+    }
+    user_set_is_cached(*user, true);
+    session_enter(c, *user, nullptr, token.number);
+    return session_check::logged_in;
+}
+
+void cmd_remote_user_refetch_details(chan& c) {
+    ask_home_server(c, {cmd_cur_hid(), cmd_cur_uid(), c.token_num});
+}

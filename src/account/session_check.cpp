@@ -1,0 +1,145 @@
+// Whose request this is. A token is in every link, and so in histories and logs: by itself it admits nobody. With it
+// must come the address that the session had last, or the cookie that only the browser of the login has.
+#include <utility>
+
+#include "account/cmd_login.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "core/chan.h"
+#include "core/ini.h"
+#include "users/loggedin.h"
+#include "users/pref_table.h"
+#include "users/user_login.h"
+#include "users/user_prefs.h"
+#include "users/user_table.h"
+#include "web/chains.h"
+#include "web/form.h"
+#include "web/lang.h"
+#include "web/last_contact.h"
+#include "web/page_vars.h"
+#include "web/reply.h"
+#include "web/request.h"
+
+namespace {
+
+constexpr std::string_view preference_prefix = "set_user_pref_";
+
+bool may_log_in_from(const chan& c) {
+    return !ini_def(setting::local_users_from) || lib_ip_from_match(c.fd, ini_get(setting::local_users_from));
+}
+
+// It is the session that says whether a cookie is due: anybody can claim to be the desktop client.
+bool may_use(const loggedin_entry& session, chan& c) {
+    const bool same_address = session.client_ip == lib_ip_to_int(chan_remote_ip(c));
+    if (same_address && (session.cookie_token == 0 || !cmd_require_cookies())) return true;
+    if (session_cookie_fits(session, c) && (same_address || may_log_in_from(c))) return true;
+    imsg("The token of user %d came from %s without its cookie\n", session.uid, chan_remote_ip(c).c_str());
+    return false;
+}
+
+void note_contact(loggedin_entry& session, chan& c) {
+    const uint32_t address = lib_ip_to_int(chan_remote_ip(c));
+    session.ssl = c.ssl;
+    if (std::exchange(session.client_ip, address) != address)
+        loggedin_write(session);
+    else
+        loggedin_contacted_now(session);
+}
+
+// The request gets no token to pass on.
+void serve_one_request(chan& c, const login_result& checked) {
+    if (!checked.user) return cmd_ok(false, cmd_echo(checked.message));
+    session_enter(c, *checked.user, user_find_online(checked.user->uid), 0);
+    const std::string cmd = form_find("cmd");
+    if (!process_local_user_commands(c, cmd) && !process_any_user_commands(c, cmd) &&
+        !process_no_or_any_user_commands(c, cmd))
+        process_no_cmd(c);
+}
+
+void cmd_token_user(chan& c) {
+    const session_token token = cmd_request_token();
+    const bool valid =
+        lib_ip_from_match(c.fd, ini_get(setting::admin_from)) && user_check_token(token.hid, token.uid, token.number);
+    cur.reply.content = "text/plain";
+    if (valid)
+        hprintf("1 %s\r\n", user_find_online(token.uid)->user.c_str());
+    else
+        hprint("0 Invalid Token\r\n");
+}
+
+const command_table commands{
+    {chain::no_user, 6, "cmd_token_user", match::either, cmd_token_user},
+};
+
+}  // namespace
+
+session_token cmd_request_token() {
+    std::string_view rest = form_find("tok");
+    const auto number = [&] { return str_to_int(strtok_alt2(rest, '_').value_or("")); };
+    return {number(), number(), number()};
+}
+
+std::string session_cookie_name(int uid) {
+    return "TOKEN_" + std::to_string(uid);
+}
+
+bool session_cookie_fits(const loggedin_entry& session, const chan& c) {
+    return session.cookie_token != 0 &&
+           str_to_int(cookie_find(&c, session_cookie_name(session.uid))) == session.cookie_token;
+}
+
+void session_enter(chan& c, Uinf& user, loggedin_entry* session, int token_num) {
+    if (c.user != &user) user_clear_chan(c);
+    if (session) loggedin_attach(*session, c);
+    cmd_set_chan_user(c, user, token_num);
+    cmd_set_cur_chan(c);
+    cmd_tpl_standard_set();
+}
+
+bool cmd_login_address_ok(chan& c) {
+    if (may_log_in_from(c)) return true;
+    cmd_login_refused(c, lang_stringf("You cannot log in from your ip address (%s)", chan_remote_ip(c).c_str()));
+    return false;
+}
+
+session_check cmd_isloggedin(chan& c) {
+    if (form_def("auth_user") && form_def("auth_pass")) {
+        if (cmd_login_address_ok(c))
+            user_password_check(form_find("auth_user"), form_find("auth_pass"), c, true,
+                                [&c](const login_result& checked) { serve_one_request(c, checked); });
+        return session_check::answered;
+    }
+    const session_token token = cmd_request_token();
+    cur.bad_hid = token.hid;
+    cur.bad_uid = token.uid;
+    loggedin_entry* session = user_find_loggedin(token.hid, token.uid, token.number,
+                                                 [&c](const loggedin_entry& found) { return may_use(found, c); });
+    if (!session) return session_check::none;
+    Uinf* user = uinfo_find(token.hid, token.uid);
+    if (!user || user_is_banned(*user)) {
+        user_logout2(token.hid, token.uid);
+        return session_check::none;
+    }
+    note_contact(*session, c);
+    session_enter(c, *user, session, token.number);
+    if (!c.update_request) cmd_save_client_type_and_ip(c, true);
+    return session_check::logged_in;
+}
+
+void cmd_user_check_input_vars() {
+    const int uid = cmd_cur_local_uid();
+    if (uid == 0) return;
+    std::optional<pref_set> prefs;
+    bool changed = false;
+    const auto take = [&](const tpl_entry& field) {
+        const std::string_view name = field.name;
+        const pref_row* row =
+            name.starts_with(preference_prefix) ? pref_find(name.substr(preference_prefix.size())) : nullptr;
+        if (!row || !*row->title) return;  // one without a title is the server's own note
+        if (!prefs) prefs = user_prefs_get(uid);
+        changed |= user_pref_set(*prefs, row->name, field.value);
+    };
+    tpl_list_each(query_vars(), take);
+    tpl_list_each(form_vars(), take);
+    if (changed && !user_prefs_save(*prefs)) imsg("The preferences in a request of user %d are not stored\n", uid);
+}

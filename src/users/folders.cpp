@@ -1,0 +1,74 @@
+#include "users/folders.h"
+
+#include <algorithm>
+
+#include "base/dlib.h"
+#include "base/emsg.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
+#include "base/lib_time.h"
+#include "base/safe.h"
+#include "base/safe_file.h"
+#include "users/loggedin.h"
+
+namespace {
+
+std::string names_file(int uid) {
+    return file_user_file(uid, "folder_names.txt");
+}
+
+// A position just behind the last adds one.
+bool rename_folder(loggedin_entry& session, size_t position, std::string_view name) {
+    user_folder_names folders = session.folder_names;
+    if (position == folders.names.size()) folders.names.emplace_back();
+    folders.names[position] = name;
+    folders.changed = time_now();
+    if (!user_folder_names_write(session.uid, folders)) return false;
+    session.folder_names = std::move(folders);
+    return true;
+}
+
+}  // namespace
+
+user_folder_names user_folder_names_read(int uid) {
+    const std::string path = names_file(uid);
+    dmsg("user_folder_names_read(%d,%s)\n", uid, path.c_str());
+    line_reader lines(path);
+    const text_halves head = str_cut(lines.next().value_or(""), ' ');
+    if (!head.found) return {};
+    user_folder_names folders{.changed = str_to_int64(head.after)};
+    folders.names.resize(std::clamp(str_to_int(head.before), 0, int(max_folders)));
+    for (std::string& name : folders.names) name = utf8_cut(lines.next().value_or(""), max_folder_name_bytes);
+    dmsg("user_folder_names_read(%d)=%d\n", uid, int(folders.names.size()));
+    return folders;
+}
+
+bool user_folder_names_write(int uid, const user_folder_names& folders) {
+    std::string text = str_format("%d %lld\n", int(folders.names.size()), static_cast<long long>(folders.changed));
+    for (const std::string& name : folders.names) text += name + '\n';
+    const std::string path = names_file(uid);
+    lib_mkdir(path);
+    return file_replace(path, text);
+}
+
+const user_folder_names* user_folder_names_get(int uid) {
+    const loggedin_entry* session = user_find_online(uid);
+    return session ? &session->folder_names : nullptr;
+}
+
+int user_folder_names_add(int uid, std::string_view name) {
+    name = str_until(utf8_cut(name, max_folder_name_bytes), "\r\n");
+    loggedin_entry* session = user_find_online(uid);
+    if (!session || name.empty()) return -1;
+    const std::vector<std::string>& names = session->folder_names.names;
+    if (const auto known = std::ranges::find(names, name); known != names.end()) return int(known - names.begin());
+    const size_t position = std::ranges::find(names, "") - names.begin();
+    return position < max_folders && rename_folder(*session, position, name) ? int(position) : -1;
+}
+
+bool user_folder_name_delete(int uid, int position) {
+    loggedin_entry* session = user_find_online(uid);
+    if (!session) return false;
+    if (position < 0 || size_t(position) >= session->folder_names.names.size()) return true;
+    return rename_folder(*session, position, "");
+}

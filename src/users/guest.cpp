@@ -1,0 +1,153 @@
+#include "users/guest.h"
+
+#include <algorithm>
+
+#include "base/lib_file.h"
+#include "base/lib_misc.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
+#include "base/outside.h"
+#include "base/safe.h"
+#include "core/chan.h"
+#include "core/ini.h"
+#include "users/friends.h"
+#include "users/loggedin.h"
+#include "users/pgroups.h"
+#include "users/upcalls.h"
+#include "users/user_create.h"
+#include "users/user_prefs.h"
+#include "users/user_table.h"
+#include "web/lang.h"
+
+namespace {
+
+constexpr std::string_view template_name = "guest";
+constexpr int favoured_guests = 10;  // these are drawn first, and are each other's friends
+constexpr int random_draws = 20;
+
+std::string guest_name(int n) {
+    return std::string(template_name) + std::to_string(n);
+}
+
+std::string guest_display(int n) {
+    return str_format("%s %d", lang_get("Guest"), n);
+}
+
+// Null when the name is an ordinary user's, or the disk refuses.
+Uinf* find_or_create(std::string_view name) {
+    Uinf* account = uinfo_find_name(host_id(), name);
+    if (!account) account = user_create2(name, true);
+    return uinfo_is_guest(account) ? account : nullptr;
+}
+
+bool is_free(int n) {
+    const Uinf* account = uinfo_find_name(host_id(), guest_name(n));
+    return !account || (uinfo_is_guest(account) && !user_find_online(account->uid));
+}
+
+// 0 when all are taken.
+int first_free() {
+    for (int n = 1, last = ini_get_int(setting::guest_logins); n <= last; n++)
+        if (is_free(n)) return n;
+    return 0;
+}
+
+// By chance, so that a visitor is seldom taken for the one who has just left.
+int any_free() {
+    for (int draw = 0; draw < random_draws; draw++)
+        if (const int n = 1 + lib_randn(std::min(ini_get_int(setting::guest_logins), favoured_guests)); is_free(n))
+            return n;
+    return first_free();
+}
+
+std::vector<friend_entry> guest_friends(const Uinf& model) {
+    std::vector<friend_entry> friends = user_friends_read(model.uid);
+    for (int n = favoured_guests; n >= 1; n--)
+        if (const Uinf* other = uinfo_find_name(host_id(), guest_name(n)); uinfo_is_guest(other))
+            friends_list_add(friends, other->hid, other->uid, guest_display(n), cmd_full_username2(*other));
+    return friends;
+}
+
+// False when something of the last guest may be left.
+bool renew_files(const Uinf& model, int uid) {
+    sub_del_all(uid);
+    umsg_forget(uid);
+    const std::string directory = file_user_dir(uid);
+    pmsg("Deleting directory [%s]\n", directory.c_str());
+    if (lib_exists(directory) && !delete_tree(directory)) return false;
+    lib_mkdir(file_sub(uid));
+    user_pref_cache_clear_one(uid);
+    if (lib_exists(file_sub(model.uid)) && !lib_file_copy(file_sub(model.uid), file_sub(uid))) return false;
+    return user_prefs_copy_defaults(uid) && user_friends_write(uid, guest_friends(model));
+}
+
+bool user_guest_copy(const Uinf& model, const Uinf& account, int n) {
+    dmsg("user_guest_copy(%d)\n", n);
+    Uinf fresh = account;
+    uinfo_defaults2(fresh, false);
+    uinfo_seti(fresh, user_int::update_num, uinfo_geti(account, user_int::update_num));
+    uinfo_seti(fresh, user_int::birthday, 0);
+    uinfo_sets(fresh, user_text::display, guest_display(n));
+    uinfo_copy_permissions(model, fresh);
+    uinfo_setf(fresh, user_flag::is_guest, true);
+    uinfo_setf(fresh, user_flag::done_setup, true);
+    uinfo_sets(fresh, user_text::pass, external_password);
+    return renew_files(model, account.uid) && uinfo_save(fresh, true);
+}
+
+login_result not_created() {
+    return {.message = "Guest login failed - could not create guest account"};
+}
+
+login_result hand_out(const Uinf& model, int n) {
+    if (!is_free(n)) return {.message = lang_get("Sorry - that guest is already logged in.")};
+    dmsg("Choosing guest %d\n", n);
+    Uinf* account = find_or_create(guest_name(n));
+    if (account && user_guest_copy(model, *account, n)) return {.user = account};
+    emsg("Can't create guest account (%s)\n", guest_name(n).c_str());
+    return not_created();
+}
+
+std::optional<std::string> why_no_administrator(std::string_view password, chan& c) {
+    if (!lib_ip_from_match(c.fd, ini_get(setting::admin_from)))
+        return str_format("Guest administration can't be performed from your ip address [%s]",
+                          chan_remote_ip(c).c_str());
+    if (secret_equal(password, ini_get(setting::guest_admin_password))) return {};
+    pass_fail_add(chan_remote_ip(c), template_name);
+    return lang_get("Guest administrator password wrong");
+}
+
+}  // namespace
+
+int user_guest_num(std::string_view name) {
+    return lib_stri_begins_with(name, template_name) ? lib_is_num(name.substr(template_name.size())) : -1;
+}
+
+bool user_is_guest(std::string_view name) {
+    return user_guest_num(name) > 0 || equal_nocase(name, template_name) ||
+           lang_for_each2([&](int) { return equal_nocase(name, lang_get("Guest")); });
+}
+
+bool user_guest_choose_test() {
+    return user_first_local_uid() > 0 && first_free() > 0;
+}
+
+login_result user_guest_login(std::string_view name, std::string_view password, chan& c) {
+    if (user_first_local_uid() < 0)
+        return {.message = "Must create administrator (first user created) before using guest accounts"};
+    if (auto blocked = user_pass_failed_recently(c, template_name)) return {.message = *blocked};
+    const bool administrator = !password.empty();
+    if (auto refusal = administrator ? why_no_administrator(password, c) : std::nullopt) return {.message = *refusal};
+
+    Uinf* model = find_or_create(template_name);
+    if (!model) {
+        emsg("Failed to create administrator guest account\n");
+        return not_created();
+    }
+    const int wanted = user_guest_num(name);
+    if (administrator) return wanted < 1 ? login_result{.user = model} : hand_out(*model, wanted);
+    const int n = wanted < 1 ? any_free() : wanted;
+    if (n < 1 || n > ini_get_int(setting::guest_logins))
+        return {.message = lang_get("Too many guests are logged in. Try again later")};
+    return hand_out(*model, n);
+}

@@ -1,0 +1,349 @@
+#include "users/loggedin.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <unordered_map>
+#include <utility>
+
+#include "base/lib_date.h"
+#include "base/lib_misc.h"
+#include "base/lib_path.h"
+#include "base/lib_time.h"
+#include "core/chan.h"
+#include "core/ini.h"
+#include "users/friends.h"
+#include "users/loggedin_news.h"
+#include "users/online.h"
+#include "users/remembered_login.h"
+#include "users/rooms.h"
+#include "users/upcalls.h"
+#include "users/user_check.h"
+#include "users/user_login.h"
+#include "users/user_prefs.h"
+#include "users/user_table.h"
+#include "web/request.h"
+
+loggedin_entry::loggedin_entry() = default;
+loggedin_entry::~loggedin_entry() = default;
+
+namespace {
+
+constexpr int image_refresh_s = 5 * 60;  // how far the last contact in the image may lag, for a start after a crash
+
+std::unordered_map<int, std::unique_ptr<loggedin_entry>> sessions;  // by user id
+
+// ---- Beginning
+
+loggedin_entry& add_session(std::unique_ptr<loggedin_entry> entry, const Uinf& user) {
+    entry->hid = user.hid;
+    entry->uid = user.uid;
+    entry->user = uinfo_user(user);
+    entry->display = uinfo_display(user);
+    entry->friends = user_friends_read(user.uid);
+    user_build_sorted_and_trimmed_friends(*entry);
+    entry->ignore = user_ignore_read(user.uid);
+    entry->subs = sub_read(user.uid);
+    entry->folder_names = user_folder_names_read(user.uid);
+    return *(sessions[user.uid] = std::move(entry));
+}
+
+void drop_old_login(loggedin_entry& entry) {
+    imsg("User was still logged in \n");
+    user_assign_update_chan(entry, nullptr, cmd_cur_chan());
+    entry.listen_port = listen_none;
+    entry.updates.clear();
+    user_clear_chans(entry.hid, entry.uid, true);
+    if (!entry.requests.empty()) imsg("User request(s) waiting %d\n", int(entry.requests.size()));
+}
+
+void give_tokens(loggedin_entry& entry, const login_origin& origin) {
+    for (const int old_token = entry.token; entry.token == old_token;) entry.token = user_make_tok();
+    entry.cookie_token = origin.client_version == 0 ? user_make_tok() : 0;
+    entry.client_ip = origin.client_ip;
+    entry.ssl = origin.ssl;
+    entry.client_version = origin.client_version;
+}
+
+void keep_password(const Uinf& user, std::string_view password) {
+    Uinf changed = user;
+    if (password.empty() || !uinfo_sets(changed, user_text::pass, password)) return;
+    dmsg("Caching the password of user %d\n", user.uid);
+    if (!uinfo_save(changed, true)) imsg("The password of user %d is not cached\n", user.uid);
+}
+
+void announce(const loggedin_entry& entry) {
+    const char* preference = entry.login_state == login_state_online ? "online_msg" : "offline_msg";
+    user_state_set3(entry.hid, entry.uid, user_set_state_translate(entry.login_state), 0,
+                    user_value_get(entry.uid, preference));
+}
+
+void start_gateways(int uid) {
+    icqm_user_login(uid);
+    jabber_user_login(uid);
+}
+
+loggedin_entry& reactivate(std::unique_ptr<loggedin_entry> image, const Uinf& user) {
+    imsg("User  re-login %d %d %s\n", user.uid, user.uid, uinfo_user(user).c_str());
+    gmsg({log_id::users, log_id::actions}, "Re-activating login of %s (%s)", uinfo_display(user).c_str(),
+         cmd_full_username(user.hid, user.uid).c_str());
+    loggedin_entry& entry = add_session(std::move(image), user);
+    entry.last_contact = time_now();
+    announce(entry);
+    friend_updates(entry.uid, true);
+    user_loggedin_now_give_broadcasts(entry.uid);
+    start_gateways(entry.uid);
+    return entry;
+}
+
+// ---- Ending
+
+void forget_ways_back(int uid) {
+    std::remove(file_loggedin(uid).c_str());
+    remembered_login_forget_all(uid);
+}
+
+bool has_expired(const loggedin_entry& entry, time_t oldest) {
+    return entry.last_contact < oldest && !(entry.listen_chan && entry.listen_chan->is_open());
+}
+
+}  // namespace
+
+// ---- Finding
+
+loggedin_entry* user_find_online(int uid) {
+    const auto found = sessions.find(uid);
+    return found == sessions.end() ? nullptr : found->second.get();
+}
+
+loggedin_entry* loggedin_user_find(int hid, int uid) {
+    return hid == host_id() ? user_find_online(uid) : nullptr;
+}
+
+std::vector<int> loggedin_uids() {
+    std::vector<int> uids;
+    uids.reserve(sessions.size());
+    for (const auto& [uid, entry] : sessions) uids.push_back(uid);
+    return uids;
+}
+
+int users_num_online() {
+    return int(sessions.size());
+}
+
+Uinf* uinfo_inf(const loggedin_entry& entry) {
+    return uinfo_find(entry.hid, entry.uid, true);
+}
+
+void user_showinfo(const loggedin_entry& entry) {
+    if (const Uinf* user = uinfo_inf(entry)) uinfo_tpl_set(*user);
+}
+
+// ---- Beginning
+
+int user_make_tok() {
+    return std::max(lib_rand(), 1);
+}
+
+int user_set_state_translate(int login_state) {
+    if (login_state == login_state_idle) return presence_idle;
+    return login_state == login_state_offline ? presence_offline : presence_online;
+}
+
+loggedin_entry& user_login_complete(const Uinf& user, std::string_view password, int login_state,
+                                    const login_origin& origin) {
+    imsg("user_login_complete\n");
+    keep_password(user, password);  // first, because a new one ends the old session
+    loggedin_entry* old = user_find_online(user.uid);
+    if (old) drop_old_login(*old);
+    loggedin_entry& entry = old ? *old : add_session(std::make_unique<loggedin_entry>(), user);
+    give_tokens(entry, origin);
+    entry.login_state = login_state;
+    // Without an image he can work all the same, but the last login's must not outlive this one.
+    if (!loggedin_write(entry)) std::remove(file_loggedin(entry.uid).c_str());
+
+    announce(entry);
+    user_clear_popup_messages(entry);
+    if (!old) friend_updates(entry.uid, true);
+    user_loggedin_now_give_broadcasts(entry.uid);
+    user_update_last_online_real(entry.uid);
+    umsg_summary_logged_in(entry.uid);
+    umsg_del_old_now(entry.uid, false);
+    start_gateways(entry.uid);
+    return entry;
+}
+
+bool user_check_token(int hid, int uid, int token) {
+    const loggedin_entry* entry = loggedin_user_find(hid, uid);
+    return entry && entry->token == token;
+}
+
+loggedin_entry* user_find_loggedin(int hid, int uid, int token,
+                                   const std::function<bool(const loggedin_entry&)>& admits) {
+    if (hid != host_id() || token <= 0) return nullptr;
+    if (loggedin_entry* entry = user_find_online(uid)) {
+        if (entry->token == token) return admits(*entry) ? entry : nullptr;
+        imsg("Token wrong for user %d\n", uid);
+        return nullptr;
+    }
+    const Uinf* user = uinfo_find(hid, uid);
+    if (!user) {
+        imsg("No such user (%d) \n", uid);
+        return nullptr;
+    }
+    imsg("Found list user=%s\n", uinfo_user(user).c_str());
+    std::unique_ptr<loggedin_entry> image = user_is_banned(*user) ? nullptr : loggedin_read(uid, token);
+    return image && admits(*image) ? &reactivate(std::move(image), *user) : nullptr;
+}
+
+// ---- While it lasts
+
+void loggedin_attach(loggedin_entry& entry, chan& c) {
+    if (c.loggedin == &entry) return;
+    user_clear_chan(c);
+    std::erase_if(entry.chan_ids, [&](int id) {
+        const chan* other = chan_find(id);
+        return !other || other->loggedin != &entry;
+    });
+    entry.chan_ids.push_back(c.id);
+    c.loggedin = &entry;
+}
+
+void loggedin_contacted_now(loggedin_entry& entry) {
+    entry.last_contact = time_now();
+    if (entry.last_contact - entry.last_written >= image_refresh_s) loggedin_write(entry);
+}
+
+bool loggedin_contacted_now2(int hid, int uid) {
+    loggedin_entry* entry = loggedin_user_find(hid, uid);
+    if (entry) loggedin_contacted_now(*entry);
+    return entry != nullptr;
+}
+
+void user_assign_update_chan(loggedin_entry& entry, chan* c, const chan* keep) {
+    chan* old = std::exchange(entry.listen_chan, c);
+    if (!old || old == c) return;
+    old->update_listener = false;
+    if (old != keep) chan_close(*old, true);
+}
+
+void friend_updates(int uid, bool on) {
+    const loggedin_entry* entry = user_find_online(uid);
+    if (!entry) return;
+    for (const friend_entry& each : entry->friends) {
+        (on ? user_state_add_interest : user_state_del_interest)(each.hid, each.uid);
+        (on ? local_online_add_interest : local_online_del_interest)(uid, each.hid, each.uid);
+    }
+}
+
+void user_update_last_online_real(int uid) {
+    Uinf* user = uinfo_find(host_id(), uid);
+    if (!user) return;
+    uinfo_seti(*user, user_int::last_online_real, time_now());
+    uinfo_setf2(*user, user_flag2::is_never_logged_in, false);
+    uinfo_save2(*user);
+}
+
+bool loggedin_change_locks_out(const Uinf& stored, const Uinf& changed) {
+    const std::string& password = uinfo_gets(stored, user_text::pass);
+    return (password != external_password && password != uinfo_gets(changed, user_text::pass)) ||
+           (user_is_banned(changed) && !user_is_banned(stored));
+}
+
+void loggedin_user_changed(const Uinf& user, bool locked_out) {
+    loggedin_entry* entry = user_find_online(user.uid);
+    if (entry) {
+        entry->user = uinfo_user(user);
+        entry->display = uinfo_display(user);
+    }
+    if (!locked_out) return;
+    if (entry && cmd_cur_local_uid() == user.uid && cur.chan && cur.chan->token_num == entry->token)
+        forget_ways_back(user.uid);
+    else
+        user_logout2(user.hid, user.uid);
+}
+
+// ---- Ending
+
+void user_logout(loggedin_entry* entry) {
+    if (!entry) return;
+    const int hid = entry->hid, uid = entry->uid;
+    if (user_state_get(hid, uid) != presence_offline)
+        user_state_set3(hid, uid, presence_offline, 0, user_value_get(uid, "offline_msg"));
+    friend_updates(uid, false);
+    user_clear_chans(hid, uid, false);
+    sessions.erase(uid);
+    user_update_last_online_real(uid);
+    icqm_user_logout(uid);
+    jabber_user_logout(uid);
+}
+
+void user_logout2(int hid, int uid) {
+    if (hid != host_id()) return;
+    if (loggedin_entry* entry = user_find_online(uid)) {
+        user_assign_update_chan(*entry, nullptr, cmd_cur_chan());
+        user_logout(entry);
+    }
+    forget_ways_back(uid);
+}
+
+void loggedin_expire() {
+    const time_t now = time_now(), oldest = now - ini_get_time(setting::online_expire);
+    std::vector<int> silent;
+    for (const auto& [uid, entry] : sessions)
+        if (has_expired(*entry, oldest)) silent.push_back(uid);
+    for (const int uid : silent) {
+        loggedin_entry* entry = user_find_online(uid);
+        if (!entry) continue;
+        gmsg({log_id::users, log_id::actions}, "Auto-logout user %s. Last contacted %s ago", entry->user.c_str(),
+             lib_time_approx(now - entry->last_contact).c_str());
+        entry->listen_port = listen_expired;
+        loggedin_write(*entry);
+        user_logout(entry);
+    }
+}
+
+void user_exit() {
+    for (const int uid : loggedin_uids()) {
+        loggedin_entry& entry = *user_find_online(uid);
+        loggedin_write(entry);
+        user_clear_chans(entry.hid, uid, false);
+        if (user_state_get(entry.hid, uid) != presence_offline)
+            user_state_set3(entry.hid, uid, presence_offline, 0, "");
+    }
+    sessions.clear();
+}
+
+// ---- Connections
+
+void user_clear_chan(chan& c) {
+    loggedin_entry* entry = std::exchange(c.loggedin, nullptr);
+    if (entry && entry->listen_chan == &c) {
+        entry->listen_chan = nullptr;
+        entry->last_contact = time_now();  // he has been there until now, and has the usual time to come back
+    }
+    c.update_listener = false;
+    c.token_num = 0;
+    const Uinf* user = std::exchange(c.user, nullptr);
+    if (!user) return;
+    const int hid = user->hid, uid = user->uid;
+    for (const changes_entry& watched : std::exchange(c.changes, {})) {
+        if (watched.gid > 0) online_leave(watched.gid, hid, uid);
+        if (watched.talk_id > 0) talk_lost_connection(watched.talk_id, hid, uid);
+    }
+}
+
+void user_clear_chans(int hid, int uid, bool close) {
+    loggedin_entry* entry = loggedin_user_find(hid, uid);
+    if (!entry) return;
+    for (const int id : std::exchange(entry->chan_ids, {})) {
+        chan* c = chan_find(id);
+        if (!c || c->loggedin != entry) continue;
+        user_clear_chan(*c);
+        if (close && c != cmd_cur_chan() && c->is_open()) chan_do_close(*c);
+    }
+}
+
+void user_clear_chan_inf(const Uinf& user) {
+    for (chan* c : chan_getlist())
+        if (c->user == &user) user_clear_chan(*c);
+}

@@ -1,0 +1,62 @@
+#include "users/remote_users.h"
+
+#include <map>
+
+#include "base/lib_time.h"
+#include "core/ini.h"
+#include "users/loggedin.h"
+#include "users/uinfo.h"
+
+namespace {
+
+struct remote_user {
+    Uinf user;
+    int token = 0;
+    time_t last_used = 0;
+};
+
+std::map<std::pair<int, int>, remote_user> visitors;  // by host id and user id
+
+remote_user* find_visitor(int hid, int uid) {
+    const auto found = visitors.find({hid, uid});
+    return found == visitors.end() ? nullptr : &found->second;
+}
+
+}  // namespace
+
+Uinf& remote_user_set(const Uinf& user, int token) {
+    remote_user& kept = visitors[{user.hid, user.uid}];
+    if (kept.token != 0 && kept.token != token) user_clear_chan_inf(kept.user);
+    kept = {user, token, time_now()};
+    return kept.user;
+}
+
+Uinf* remote_user_get(int hid, int uid, int token) {
+    remote_user* kept = find_visitor(hid, uid);
+    if (!kept || kept->token != token) return nullptr;
+    kept->last_used = time_now();
+    return &kept->user;
+}
+
+Uinf* remote_user_get2(int hid, int uid) {
+    remote_user* kept = find_visitor(hid, uid);
+    return kept ? &kept->user : nullptr;
+}
+
+void remote_users_expire() {
+    imsg("remote_users_expire()\n");
+    const time_t oldest = time_now() - ini_get_time(setting::relogin_expire) / 2;
+    std::erase_if(visitors, [oldest](const auto& each) {
+        const auto& [user, token, last_used] = each.second;
+        if (last_used >= oldest) return false;
+        imsg("expiring user %d:%d:%s\n", user.hid, user.uid, uinfo_display(user).c_str());
+        user_clear_chan_inf(user);
+        return true;
+    });
+    imsg("remote_users_expire() done\n");
+}
+
+void remote_user_free() {
+    for (const auto& [id, kept] : visitors) user_clear_chan_inf(kept.user);
+    visitors.clear();
+}
