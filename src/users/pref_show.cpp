@@ -71,6 +71,7 @@ void user_default_prefs_cb() {
             tpl_set_int("pref_type", static_cast<int>(row.type));
             tpl_set("pref_value", user_get_default_pref_value(row.name));
             tpl_set_int("pref_scope", static_cast<int>(scope));
+            tpl_set_on("pref_has_lines", row.max_bytes > pref_max_bytes);
             tpl_set_on("pref_is_first", std::exchange(first, false));
             tpl_show_cb();
         }

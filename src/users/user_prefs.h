@@ -68,7 +68,7 @@ std::optional<std::string> user_get_user_value(std::string_view field);
 // A variable for each preference, named like it. A flag is "checked" or ""; play_sound_name is a list of <option>s.
 void user_tpl_set_prefs2(int uid);
 // A row callback with the site's defaults, those for both first, then the browser's and the desktop client's:
-// pref_name, pref_title, pref_help, pref_type, pref_value, pref_scope, and pref_is_first at the start of each scope.
+// its variables are listed in default_prefs.htm. Passwords have no row.
 void user_default_prefs_cb();
 void user_hprintf_prefs(int uid, int client_version);
 

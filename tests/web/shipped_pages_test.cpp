@@ -15,6 +15,7 @@ namespace {
 const std::set<std::string> markup_variables = {
     "ok.htm message",
     "okclose.htm message",
+    "prefs.htm play_sound_name",
     "update.htm update_code",
 };
 
