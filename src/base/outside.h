@@ -16,7 +16,8 @@ bool outside_name_ok(std::string_view name);  // the same for one component: bes
 // Takes as long wherever they differ, so that the time of an answer tells nothing of a password.
 bool secret_equal(std::string_view given, std::string_view secret);
 
-// Whether a form field, cookie or setting of this name holds a secret: its name has "pass" or "pwd" in it.
+// Whether a form field, cookie or setting of this name holds a secret: its name has "pass" or "pwd" in it. So may
+// p_N and c_value_N, in which the desktop client sends any preference.
 bool secret_field_name(std::string_view name);
 // Overwrites with "*" the values of such fields in queries, forms and cookies, and the credentials of HTTP, mail and
 // news logins. True when there was one. The logs do this to every line by themselves.

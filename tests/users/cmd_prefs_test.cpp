@@ -125,7 +125,7 @@ TEST(PrefCommands, OnlyAnAdministratorSetsDefaultsAndGivesThemToAll) {
     EXPECT_TRUE(contains(pushes.read_reply().body, "reload_prefs"));
 
     // More than are done within the request
-    EXPECT_TRUE(server.command("add_bulk_users(user,250)").starts_with("+OK"));
+    ann.send("cmd_add_users", {{"base_name", "user"}, {"num_to_add", "250"}});
     fields[1].second = "40";
     EXPECT_TRUE(contains(ann.send("cmd_save_default_prefs", fields).body, " of 254 local users)")) << ann.last.body;
     EXPECT_EQ(server.read("users/u2/254/info.dat"), "page_size 40\n");
