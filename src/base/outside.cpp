@@ -59,11 +59,15 @@ stretch download_password(std::string_view text, size_t path_begin) {
     return {path_begin + user_end + 1, path_begin + password_end};
 }
 
-// The commands and headers whose arguments are credentials.
+// The commands and headers whose arguments are credentials, and the lines in which a desktop client gets those of its
+// user's accounts on other networks.
 bool ends_with_login_word(std::string_view before) {
     if (before.empty()) return false;
     switch (ascii_lower(before.back())) {
-    case 's': return before.ends_with("PASS") || lib_stri_ends_with(before, "authinfo pass");
+    case 'd': return before.ends_with("\npref_icq_password");
+    case 's':
+        return before.ends_with("PASS") || lib_stri_ends_with(before, "authinfo pass") || before.ends_with("\nprefs") ||
+               before.ends_with("\npref_jabber_gateways");
     case 'n': return lib_stri_ends_with(before, "auth plain") || lib_stri_ends_with(before, "authorization");
     default: return false;
     }

@@ -71,7 +71,7 @@ TEST(PrefCommands, AFormChangesWhatItMarksAndNothingElse) {
 }
 
 TEST(PrefCommands, TheDesktopClientKnowsThemByPosition) {
-    test_server server("log_debug on 10MB 2 flush\n");
+    test_server server("log_debug on 10MB 2 flush\nlog_tcp_data on 10MB 2 flush\n");
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann", "2.4c");
     ASSERT_TRUE(ann.join());
@@ -96,8 +96,12 @@ TEST(PrefCommands, TheDesktopClientKnowsThemByPosition) {
 
     ann.send("cmd_set_prefs", {{"p_" + std::to_string(pref_find("icq_password")->position), "swordfish"}});
     ann.send("cmd_set_prefs", {{"c_i_1", "1"}, {"c_name_1", "jabber_gateways"}, {"c_value_1", "swordfish"}});
+    EXPECT_EQ(prefs_of(ann)["icq_password"], "swordfish");
+    EXPECT_TRUE(contains(ann.send("reload_prefs").body, ":swordfish:swordfish:"));
     ASSERT_EQ(server.stop(), 0);
-    EXPECT_FALSE(contains(server.read("log/debug.log") + server.read("users/u0/1/info.dat"), "swordfish"));
+    EXPECT_TRUE(contains(server.read("log/tcp_data.log"), "online_tellme"));
+    for (const char* file : {"log/debug.log", "log/tcp_data.log", "users/u0/1/info.dat"})
+        EXPECT_FALSE(contains(server.read(file), "swordfish")) << file;
 }
 
 TEST(PrefCommands, OnlyAnAdministratorSetsDefaultsAndGivesThemToAll) {
