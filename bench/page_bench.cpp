@@ -1,12 +1,12 @@
 // What a page costs that is rendered from templates, beside nginx serving the finished page as a file.
-// Aims: at least 0.6 of nginx's rate with the page cache, 0.3 without it.
+// Aims for the login page: at least 0.6 of nginx's rate with the page cache, 0.3 without it.
 #include <csignal>
 #include <cstdio>
 
 #include "core/ini.h"
 #include "load.h"
 #include "nginx.h"
-#include "support/test_server.h"
+#include "support/test_user.h"
 
 namespace {
 
@@ -14,9 +14,15 @@ constexpr int rounds = 5;
 
 struct page {
     const char *title, *target;
+    bool with_session = false;  // and so with all of a session's variables, or in a poll without them
 };
 
-constexpr page pages[] = {{"login page", "/"}, {"long form", "/parlevo?cmd_show=form.htm&tpl_set_typed=Ann"}};
+constexpr page pages[] = {
+    {"login page", "/"},
+    {"long form", "/parlevo?cmd_show=form.htm&tpl_set_typed=Ann"},
+    {"menu", "/parlevo?cmd=quick_menu", true},
+    {"poll", "/parlevo?cmd=r_popup_sub", true},
+};
 
 // Two includes and twenty fields, each with a phrase, a condition and three references.
 void write_long_form(const test_server& server) {
@@ -37,13 +43,19 @@ void compare(const std::string& cache) {
     if (!server.start()) throw std::runtime_error("the server did not start: " + server.console());
     nginx yardstick(server.path("private_key_test.example.pem"), server.path("certificate_test.example.pem"));
 
+    test_user ann(server, "ann");
+    if (!ann.join()) throw std::runtime_error("nobody can log in");
+
     for (const page& each : pages) {
-        const std::string body = server.get(each.target).body;
+        const std::string target = each.target + (each.with_session ? "&tok=" + ann.token : "");
+        const std::string body = server.get(target).body;
+        if (contains(body, "data-relogin")) throw std::runtime_error("the session is not accepted");
+        const std::string start = body.substr(0, body.find("tok="));  // a token changes with the clock
         yardstick.serve("page.htm", body);
         std::vector<load_result> our_rounds, their_rounds;
         for (int round = 0; round < rounds; round++) {
-            our_rounds.push_back(run_load({server.pid(), server.port, false, get_request(each.target), body}));
-            their_rounds.push_back(run_load({yardstick.pid(), yardstick.port, false, get_request("/page.htm"), body}));
+            our_rounds.push_back(run_load({server.pid(), server.port, false, get_request(target), start}));
+            their_rounds.push_back(run_load({yardstick.pid(), yardstick.port, false, get_request("/page.htm"), start}));
         }
         const load_result ours = median_of(our_rounds), theirs = median_of(their_rounds);
         std::printf("%-10s %5s %6zu %10.0f %8.1f %10.0f %8.1f %8.2f\n", each.title, cache.c_str(), body.size(),
