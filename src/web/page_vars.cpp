@@ -199,7 +199,7 @@ void cmd_tpl_standard_set() {
     set_links(program);
     set_rights_vars();
     if (!c) return;
-    tpl_set_on("hide_menu_and_friends", false);
+    tpl_set_on("hide_menu_and_friends", c->loggedin && c->loggedin->hide_menu);
     cmd_tpl_browser_type_vars_set(*c);
 }
 

@@ -1,8 +1,13 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
 
+#include "account/cmd_friends.h"
 #include "account/cmd_login.h"
+#include "account/cmd_user.h"
 #include "admin/cmd_manager.h"
+#include "messages/cmd_msg.h"
+#include "messages/umsg_forward.h"
+#include "messages/umsg_summary.h"
 #include "pending/account.h"
 #include "pending/admin.h"
 #include "pending/client.h"
@@ -11,10 +16,12 @@
 #include "pending/federation.h"
 #include "pending/messages.h"
 #include "pending/users.h"
-#include "pending/web.h"
 #include "users/loggedin.h"
+#include "users/loggedin_news.h"
 #include "users/online.h"
+#include "users/popauth.h"
 #include "users/pref_table.h"
+#include "users/user_create.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"

@@ -91,7 +91,7 @@ TEST_F(PagePieces, DateListsMarkTheChosenDayAndReachTomorrow) {
     cmd_set_date_options("from", 31, 2, year - 1, year - 1);
     EXPECT_TRUE(tpl_get("from_day_options")
                     .ends_with("<option  value=\"30\">30</option><option selected value=\"31\">31</option>"));
-    EXPECT_TRUE(contains(tpl_get("from_mon_options"), "<option selected value=\"2\">February</option>"));
+    EXPECT_TRUE(contains(tpl_get("from_mon_options"), "<option selected value=\"2\">Feb</option>"));
     EXPECT_EQ(count_of(tpl_get("from_year_options"), "<option"), 2);
 
     cmd_set_date_options("from", 0, 0, 0, -2'000'000'000);

@@ -1,0 +1,109 @@
+"""The frame and the pages that belong to no feature."""
+from harness import BrowserTest, Keys, Server, eventually, main
+
+# Two halves of what docs/pages.md promises to any page: a region that follows the news, and a form beside it.
+LIVE_PAGE = """||include||head.htm||<title>Live</title>
+<body data-place="messages"><main class="page">
+<form><div id="rows" data-live="messages" data-source="||base_ref||&amp;cmd=cmd_show&amp;cmd_show=live.htm">
+<p>Copy ||unique_count||</p><div class="line"><input type="checkbox" name="first"></div></div>
+<button data-needs-tick>Delete</button></form>
+<form data-unsent><textarea name="answer"></textarea></form></main>
+"""
+
+
+class Frame(BrowserTest):
+    def test_a_visitor_meets_the_login_page_an_error_and_refusals(self):
+        visitor = self.visitor()
+        visitor.open()
+        visitor.field("pass")
+        visitor.shot("login")
+        visitor.fill({"user": "nobody", "pass": "wrong" + Keys.ENTER})
+        visitor.find(".note.bad")
+        visitor.shot("login-refused")
+
+        visitor.open("/nothing?a_rather_long_field=" + "<img>" * 30)
+        visitor.click("What was asked for")
+        visitor.see("<img><img>")
+        visitor.shot("error")
+        visitor.click("To the start page")
+        visitor.field("pass")
+
+        visitor.open("/parlevo?tok=1_1_1&cmd=cmd_setup")
+        visitor.see("Your session has ended")
+        visitor.shot("relogin")
+        visitor.open("/pages/test.htm")
+        visitor.follow("Files in include/")
+
+        strict = Server("connections_from 192.0.2.1")
+        self.addCleanup(strict.remove)
+        strict.start()
+        visitor.expected_errors.append(strict.url)
+        visitor.driver.get(strict.url)
+        visitor.see("No access from your address")
+        visitor.shot("refusal")
+
+    def test_the_menu_leads_everywhere_and_reload_and_back_keep_the_page(self):
+        ann = self.user("ann", "Ann with a name that is far too long for any menu")
+
+        def is_at(place):
+            eventually(lambda: ann.menu.find("[aria-current]").text == place, f"The menu does not mark {place}")
+            self.assertEqual(ann.find("body").get_attribute("data-place"), place.lower())
+
+        is_at("Messages")
+        ann.shot("start")
+        ann.go("People")
+        ann.menu.find("[data-place=settings]").send_keys(Keys.ENTER)
+        is_at("Settings")
+        self.assertTrue(ann.script("return document.hasFocus()"), "the keyboard goes on in the page")
+        ann.driver.back()
+        is_at("People")
+        ann.driver.refresh()
+        is_at("People")
+        ann.driver.forward()
+        is_at("Settings")
+
+        ann.command("cmd=cmd_list_groups")
+        ann.shot("overview")
+        ann.menu.click("Ann with")
+        ann.shot("own-menu")
+        ann.menu.click("Log out")
+        ann.menu.see_no("Settings")
+        ann.driver.back()
+        ann.menu.see("Your session has ended")
+
+    def test_news_arrive_and_leave_what_is_being_typed_alone(self):
+        (self.server.dir / "tpl/live.htm").write_text(LIVE_PAGE)
+        ann, bob = self.user("ann"), self.user("bob")
+        self.server.post(tok=ann.token(), cmd="u_friends_add", user="bob")
+        ann.command("cmd=cmd_show&cmd_show=live.htm")
+        first_copy = ann.find("#rows p").text
+        ann.fill({"first": True, "answer": "Half a sent"})
+
+        self.server.post(tok=bob.token(), cmd="u_send_message", to="ann", message="Hello")
+        ann.menu.find("#places .count")
+        ann.see_no(first_copy)
+        self.assertTrue(ann.driver.title.startswith("(1) Live"), ann.driver.title)
+
+        bob.menu.click("Bob")
+        bob.menu.fill({"Idle": True, "Status message": "In the workshop until four" + Keys.ENTER})
+        bob.menu.find("#myself .face.idle")
+        eventually(lambda: "In the workshop" in ann.menu.script("return friends.textContent"), "Ann is not told")
+        ann.shot("news")
+
+        ann.expected_errors.append("ERR_")
+        self.server.stop()
+        ann.menu.see("The server cannot be reached")
+        ann.shot("lost")
+        self.server.start()
+        ann.menu.see_no("The server cannot be reached")
+        self.server.post(tok=ann.token(), cmd="cmd_logout")
+        ann.menu.see("Your session has ended")
+
+        ann.press("ence")
+        self.assertEqual(ann.field("answer").get_property("value"), "Half a sentence")
+        self.assertTrue(ann.field("first").is_selected() and ann.find("[data-needs-tick]").is_enabled())
+        bob.expected_errors.append("ERR_")
+
+
+if __name__ == "__main__":
+    main()
