@@ -48,10 +48,11 @@ std::optional<marked_text> find_marked(std::string_view text, std::string_view m
 
 std::string with_variables(std::string_view line, std::span<const email_variable> variables) {
     std::string filled;
-    for (; const auto name = find_marked(line, "||"); line = name->after) {
+    while (const auto name = find_marked(line, "||")) {
         filled += name->before;
         const auto variable = std::ranges::find(variables, name->inside, &email_variable::name);
         if (variable != variables.end()) filled += str_until(variable->value, "\r\n");
+        line = name->after;
     }
     return filled.append(line);
 }
