@@ -131,7 +131,7 @@ std::optional<std::string> disk_file::read_up_to(int64_t offset, size_t count) c
     return bytes;
 }
 
-bool disk_file::write_or_cut_back(int64_t offset, std::string_view bytes, int64_t old_size) {
+bool disk_file::write_at(int64_t offset, std::string_view bytes, int64_t old_size) {
     if (old_size < 0) return false;
     if (write_all(fd_, offset, bytes)) return true;
     int reason = errno;
@@ -141,12 +141,12 @@ bool disk_file::write_or_cut_back(int64_t offset, std::string_view bytes, int64_
 }
 
 bool disk_file::write_at(int64_t offset, std::string_view bytes) {
-    return write_or_cut_back(offset, bytes, size());
+    return write_at(offset, bytes, size());
 }
 
 std::optional<int64_t> disk_file::append(std::string_view bytes) {
     int64_t end = size();
-    return write_or_cut_back(end, bytes, end) ? std::optional(end) : std::nullopt;
+    return write_at(end, bytes, end) ? std::optional(end) : std::nullopt;
 }
 
 bool disk_file::truncate(int64_t size) {

@@ -36,9 +36,7 @@ struct umsg_list {
     std::vector<int> mids;       // of all matches, ascending whichever way the walk went
     std::vector<umsg> messages;  // those of the page, ascending too
 
-    // Of all that the walk looked at and the search let through, whatever their state.
-    int matched = 0, received = 0, unread_received = 0, sent = 0;
-    int with_attachments = 0;  // of the matches
+    int received = 0, unread_received = 0, sent = 0, with_attachments = 0;  // among all matches
 };
 
 umsg_list umsg_get_list(int uid, const umsg_query& query);

@@ -53,6 +53,9 @@ void umsg_show_summary(const umsg_counters& summary, print_fn print);
 // Counts the user's messages anew and saves the result; prints old and new into the reply when they differ.
 [[nodiscard]] bool umsg_repair(int uid);
 
+// An empty file of the time before the buckets, unless he has one.
+[[nodiscard]] bool umsg_create_file_if_not_there(int uid);
+
 void umsg_idle();           // every second: saves what has changed, and lets go of what nobody uses
 void umsg_forget(int uid);  // before the user's directory is removed
 void umsg_free_all();       // saves everything

@@ -1,0 +1,347 @@
+#include "messages/umsg_bucket.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <unordered_map>
+
+#include "base/dir.h"
+#include "base/emsg.h"
+#include "base/lib_file.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
+#include "base/safe.h"
+
+namespace {
+
+constexpr size_t max_open_buckets = 32;  // each takes a descriptor that a connection could have
+constexpr int ids_per_directory = 50'000, directories = 100;
+constexpr size_t first_read_bytes = 1024;  // holds most records whole
+
+// ---- The index
+
+constexpr std::string_view empty_head = "01\r\n000\r\n";
+constexpr std::string_view free_line = "0000000000|0000000000|0000000000\r\n";
+constexpr int live_at = 0, attachments_at = 1, read_at = 2, marked_at = 3, trash_at = 4, replied_at = 5;
+
+struct digits {
+    int at, width;
+};
+constexpr digits version_digits{0, 2}, count_digits{4, 3};                                            // in the head
+constexpr digits folder_digits{7, 2}, type_digits{9, 1}, time_digits{11, 10}, offset_digits{22, 10};  // in a line
+
+int64_t get(const char* text, digits field) {
+    int64_t value = 0;
+    for (int i = field.at; i < field.at + field.width && ascii_isdigit(text[i]); i++) value = value * 10 + text[i] - '0';
+    return value;
+}
+
+void put(char* text, digits field, int64_t value) {
+    uint64_t rest = std::max<int64_t>(value, 0);
+    for (int i = field.at + field.width - 1; i >= field.at; i--, rest /= 10) text[i] = static_cast<char>('0' + rest % 10);
+}
+
+void put_line(char* line, const umsg_slot& slot) {
+    free_line.copy(line, free_line.size());
+    put(line, {live_at, 1}, slot.live);
+    line[attachments_at] = static_cast<char>('0' + slot.num_attachments);
+    put(line, {read_at, 1}, slot.read);
+    put(line, {marked_at, 1}, slot.marked);
+    put(line, {trash_at, 1}, slot.trash);
+    put(line, {replied_at, 1}, slot.replied);
+    put(line, folder_digits, slot.folder_num);
+    put(line, type_digits, static_cast<int>(slot.type));
+    put(line, time_digits, slot.time);
+    put(line, offset_digits, slot.offset);
+}
+
+int line_offset(int mid) {
+    return umsg_bucket::head_bytes + mid % bucket_slots * umsg_bucket::line_bytes;
+}
+
+std::string empty_front() {
+    std::string front(empty_head);
+    for (int i = 0; i < bucket_slots; i++) front += free_line;
+    return front;
+}
+
+// ---- What is kept in memory
+
+std::unordered_map<uint64_t, bucket_ptr> open_buckets;
+// The different states that occur in a bucket, by user and first id: few, so that a list passes a bucket in no time.
+std::unordered_map<int, std::unordered_map<int, std::vector<umsg_state>>> known_states;
+
+uint64_t key_of(int uid, int mid) {
+    return uint64_t{static_cast<uint32_t>(uid)} << 32 | static_cast<uint32_t>(bucket_first_mid(mid));
+}
+
+bucket_ptr keep_open(int uid, bucket_ptr bucket) {
+    if (open_buckets.size() >= max_open_buckets) open_buckets.erase(open_buckets.begin());
+    return open_buckets[key_of(uid, bucket->first_mid())] = bucket;
+}
+
+void forget_states(int uid, int mid) {
+    if (auto user = known_states.find(uid); user != known_states.end()) user->second.erase(bucket_first_mid(mid));
+}
+
+std::vector<umsg_state> states_in(const umsg_bucket& bucket) {
+    std::vector<umsg_state> states;
+    for (int mid = bucket.first_mid(); mid <= bucket.last_mid(); mid++) {
+        if (!bucket.is_live(mid)) continue;
+        const umsg_state state = bucket.state(mid);
+        if (std::ranges::find(states, state) == states.end()) states.push_back(state);
+    }
+    return states;
+}
+
+std::string umsg_dir(int uid, int mid) {
+    return file_user_dir(uid) + "/m" + std::to_string(mid / ids_per_directory % directories);
+}
+
+std::string bucket_path(int uid, int mid, const char* extension) {
+    return umsg_dir(uid, mid) + "/m" + std::to_string(bucket_first_mid(mid)) + extension;
+}
+
+bool has_bucket(int mid) {
+    return mid >= 0 && mid <= umsg_highest_mid;
+}
+
+bucket_ptr open_if_it_holds(int uid, int mid, const state_test& wanted) {
+    auto& of_user = known_states[uid];
+    auto states = of_user.find(bucket_first_mid(mid));
+    if (states == of_user.end()) {
+        const bucket_ptr bucket = umsg_bucket_open(uid, mid);
+        if (!bucket && umsg_bucket_exists(uid, mid)) return nullptr;
+        states = of_user.emplace(bucket_first_mid(mid), bucket ? states_in(*bucket) : std::vector<umsg_state>()).first;
+    }
+    return std::ranges::any_of(states->second, std::cref(wanted)) ? umsg_bucket_open(uid, mid) : nullptr;
+}
+
+void walk(int uid, int lowest, int highest, int step, const state_test& wanted, const slot_visitor& visit) {
+    highest = std::min(highest, umsg_highest_mid);
+    const auto within = [&](int mid) { return mid >= std::max(lowest, 1) && mid <= highest; };
+    for (int mid = step > 0 ? std::max(lowest, 1) : highest; within(mid);) {
+        const int next_bucket = bucket_first_mid(mid) + (step > 0 ? bucket_slots : -1);
+        if (const bucket_ptr bucket = open_if_it_holds(uid, mid, wanted))
+            for (; mid != next_bucket && within(mid); mid += step)
+                if (bucket->is_live(mid) && wanted(bucket->state(mid)) && !visit(*bucket, mid)) return;
+        mid = next_bucket;
+    }
+}
+
+}  // namespace
+
+umsg_bucket::umsg_bucket(int uid, int first_mid, disk_file file)
+    : uid_(uid), first_mid_(first_mid), file_(std::move(file)) {}
+
+bool umsg_bucket::load() {
+    size_ = file_.size();
+    if (size_ < records_at || !file_.read_at(0, front_.data(), records_at)) return false;
+    if (get(front_.data(), version_digits) <= 0) {
+        emsg("The message file {%s} is damaged\n", file_.path().c_str());
+        return false;
+    }
+    for (int mid = first_mid(); mid <= last_mid(); mid++) live_count_ += is_live(mid);
+    return true;
+}
+
+bool umsg_bucket::start() {
+    static const std::string empty = empty_front();
+    size_ = static_cast<int64_t>(empty.copy(front_.data(), records_at));
+    return file_.write_at(0, empty, 0);
+}
+
+const char* umsg_bucket::line(int mid) const {
+    return &front_[line_offset(mid)];
+}
+
+bool umsg_bucket::is_live(int mid) const {
+    return line(mid)[live_at] == '1';
+}
+
+umsg_state umsg_bucket::state(int mid) const {
+    const char* text = line(mid);
+    return {.type = static_cast<umsg_type>(get(text, type_digits)),
+            .folder_num = static_cast<int>(get(text, folder_digits)),
+            .read = text[read_at] == '1',
+            .marked = text[marked_at] == '1',
+            .trash = text[trash_at] == '1',
+            .replied = text[replied_at] == '1'};
+}
+
+umsg_slot umsg_bucket::slot(int mid) const {
+    const char* text = line(mid);
+    return {state(mid), is_live(mid), std::clamp<int>(text[attachments_at] - '0', 0, umsg_max_attachments),
+            get(text, time_digits), get(text, offset_digits)};
+}
+
+// With its line end, if the file has one.
+std::optional<std::string> umsg_bucket::record_at(int64_t offset) const {
+    if (offset >= size_) return std::nullopt;
+    const size_t left = size_ - offset;
+    for (size_t count = first_read_bytes;; count *= 8) {
+        std::optional<std::string> text = file_.read_at(offset, std::min(count, left));
+        if (!text) return text;
+        const size_t end = text->find('\n');
+        if (end != std::string::npos) text->resize(end + 1);
+        if (end != std::string::npos || count >= left) return text;
+    }
+}
+
+std::optional<umsg> umsg_bucket::read(int mid) const {
+    const umsg_slot index = slot(mid);
+    std::optional<umsg> message;
+    // The first line is the one, unless a crash left only the beginning of the index line.
+    for (int64_t offset = std::max<int64_t>(index.offset, records_at); index.live && !message;) {
+        const std::optional<std::string> record = record_at(offset);
+        if (!record) break;
+        message = umsg_decode_want(*record, mid);
+        offset += std::ssize(*record);
+    }
+    if (!message) return message;
+
+    message->type = index.type;
+    message->folder_num = index.folder_num;
+    if (uid_ != broadcast_store_uid) message->read = index.read;
+    message->marked = index.marked;
+    message->trash = index.trash;
+    message->replied = index.replied;
+    (index.type == umsg_type::sent ? message->send_time : message->arrival_time) = index.time;
+    return message;
+}
+
+bool umsg_bucket::append(const umsg& m) {
+    const umsg_slot index = {{m.type, m.folder_num, m.read != 0, m.marked, m.trash, m.replied},
+                             true,
+                             static_cast<int>(m.attachments.size()),
+                             m.type == umsg_type::sent ? m.send_time : m.arrival_time,
+                             size_};
+    const std::string record = umsg_encode(m) + "\r\n";
+    if (!file_.write_at(size_, record, size_)) return false;
+    size_ += std::ssize(record);
+    if (set_slot(m.mid, index)) return true;
+    if (file_.truncate(index.offset)) size_ = index.offset;
+    return false;
+}
+
+bool umsg_bucket::set_slot(int mid, const umsg_slot& slot) {
+    char text[line_bytes];
+    put_line(text, slot);
+    if (!file_.write_at(line_offset(mid), {text, line_bytes}, size_)) return false;
+    const int more_live = slot.live - is_live(mid);
+    memcpy(&front_[line_offset(mid)], text, line_bytes);
+    forget_states(uid_, mid);
+    live_count_ += more_live;
+    if (more_live != 0) write_count();
+    return true;
+}
+
+// We count the index lines ourselves, so a failure here harms nothing.
+void umsg_bucket::write_count() {
+    put(front_.data(), count_digits, live_count_);
+    (void)file_.write_at(count_digits.at, {&front_[count_digits.at], count_digits.width}, size_);
+}
+
+void umsg_bucket::mend() {
+    if (get(front_.data(), count_digits) != live_count_) write_count();
+    int64_t last_offset = records_at;
+    for (int mid = first_mid(); mid <= last_mid(); mid++) last_offset = std::max(last_offset, slot(mid).offset);
+    const std::optional<std::string> tail = file_.read_up_to(last_offset);
+    const size_t last_end = tail ? tail->rfind('\n') : std::string::npos;
+    if (last_end == std::string::npos || last_end + 1 == tail->size()) return;
+    const int64_t whole = last_offset + static_cast<int64_t>(last_end) + 1;
+    if (file_.truncate(whole)) size_ = whole;
+}
+
+std::optional<int64_t> umsg_bucket::rewrite(const std::function<void(umsg&)>& edit) {
+    std::string content = empty_front();
+    put(content.data(), count_digits, live_count_);
+    for (int mid = first_mid(); mid <= last_mid(); mid++) {
+        umsg_slot index = slot(mid);
+        if (!index.live) continue;
+        std::optional<umsg> message = read(mid);
+        if (!message) {
+            emsg("Message %d cannot be read, so {%s} is left as it is\n", mid, file_.path().c_str());
+            return size_;
+        }
+        edit(*message);
+        index.offset = std::ssize(content);
+        put_line(&content[line_offset(mid)], index);
+        content += umsg_encode(*message) + "\r\n";
+    }
+    if (!file_replace(file_.path(), content, {.mode = {}, .temp_path = bucket_path(uid_, first_mid_, ".tmp")}))
+        return std::nullopt;
+    open_buckets.erase(key_of(uid_, first_mid_));
+    return std::ssize(content);
+}
+
+std::string file_msg_dat(int uid, int mid) {
+    return bucket_path(uid, mid, ".dat");
+}
+
+std::string file_user_attachment_name(int uid, int mid, int n) {
+    std::string path = str_format("%s/att%d/att%d", umsg_dir(uid, mid).c_str(), bucket_first_mid(mid), mid);
+    if (n > 0) str_appendf(path, "-%d", n + 1);
+    return path + ".dat";
+}
+
+std::vector<int> umsg_buckets_on_disk(int uid) {
+    std::vector<int> firsts;
+    for (const std::string& directory : wild_find_dir(file_user_file(uid, "m*")).names)
+        for (const std::string& path : wild_find(directory + "/m*.dat").names) {
+            const int mid = str_to_int(lib_file_name(path).substr(1));
+            if (has_bucket(mid) && path == file_msg_dat(uid, mid)) firsts.push_back(mid);
+        }
+    std::ranges::sort(firsts);
+    return firsts;
+}
+
+// A file that ends within its index holds no message: it is what a crash leaves of a bucket that was being started.
+bool umsg_bucket_exists(int uid, int mid) {
+    return lib_disk_file_size(file_msg_dat(uid, mid)) >= umsg_bucket::records_at;
+}
+
+bucket_ptr umsg_bucket_open(int uid, int mid) {
+    if (!has_bucket(mid)) return nullptr;
+    if (auto open = open_buckets.find(key_of(uid, mid)); open != open_buckets.end()) return open->second;
+    disk_file file(file_msg_dat(uid, mid), open_for::updating);
+    if (!file && errno != ENOENT) file = disk_file(file_msg_dat(uid, mid), open_for::reading);  // a read-only disk
+    if (!file) return nullptr;
+    auto bucket = std::make_shared<umsg_bucket>(uid, bucket_first_mid(mid), std::move(file));
+    return bucket->load() ? keep_open(uid, bucket) : nullptr;
+}
+
+bucket_ptr umsg_bucket_create(int uid, int mid) {
+    if (!has_bucket(mid)) return nullptr;
+    const std::string path = file_msg_dat(uid, mid);
+    if (!lib_is_dir(umsg_dir(uid, mid))) lib_mkdir(path);
+    disk_file file(path, open_for::creating);
+    if (const int64_t size = file.size(); size < 0 || size >= umsg_bucket::records_at) return nullptr;
+    auto bucket = std::make_shared<umsg_bucket>(uid, bucket_first_mid(mid), std::move(file));
+    if (bucket->start()) return keep_open(uid, bucket);
+    mem_remove(path);
+    return nullptr;
+}
+
+bool umsg_bucket_remove(int uid, int mid) {
+    open_buckets.erase(key_of(uid, mid));
+    forget_states(uid, mid);
+    return mem_remove(file_msg_dat(uid, mid));
+}
+
+void umsg_walk_up(int uid, int lowest_mid, int highest_mid, const state_test& wanted, const slot_visitor& visit) {
+    walk(uid, lowest_mid, highest_mid, 1, wanted, visit);
+}
+
+void umsg_walk_down(int uid, int lowest_mid, int highest_mid, const state_test& wanted, const slot_visitor& visit) {
+    walk(uid, lowest_mid, highest_mid, -1, wanted, visit);
+}
+
+void umsg_buckets_close() {
+    open_buckets.clear();
+}
+
+void umsg_buckets_forget(int uid) {
+    std::erase_if(open_buckets, [&](const auto& open) { return open.first >> 32 == static_cast<uint32_t>(uid); });
+    known_states.erase(uid);
+}

@@ -1,0 +1,314 @@
+#include "messages/umsg_change.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/lib_file.h"
+#include "base/lib_time.h"
+#include "core/ini.h"
+#include "messages/umsg_count.h"
+#include "messages/umsg_deliver.h"
+#include "messages/upcalls.h"
+#include "users/loggedin.h"
+#include "users/loggedin_news.h"
+#include "users/user_prefs.h"
+
+namespace {
+
+constexpr log_list message_logs{log_id::messages, log_id::actions};
+constexpr time_t day_s = 86'400;
+
+// The bytes that it held.
+int64_t remove_attachment_file(int uid, int mid, int n) {
+    const std::string path = file_user_attachment_name(uid, mid, n);
+    const int64_t size = lib_disk_file_size(path);
+    return mem_remove(path) ? size : 0;
+}
+
+// When it was last changed, but a reminder keeps its due time and a sent copy, until the trash, its send time.
+time_t new_index_time(const umsg_slot& before, const umsg_change& change) {
+    const bool stays_outside_trash = !before.trash && !change.trash;
+    const bool keeps_time = before.type == umsg_type::reminder || (before.type == umsg_type::sent && stays_outside_trash);
+    if (change.read == false && before.read && stays_outside_trash) return keeps_time ? before.time : 0;
+    if (change.time > 0) return change.time;
+    return keeps_time ? before.time : time_now();
+}
+
+umsg_slot changed_slot(const umsg_slot& before, const umsg_change& change) {
+    umsg_slot after = before;
+    if (change.remove) {
+        after.live = false;
+        return after;
+    }
+    after.read = change.read.value_or(before.read);
+    after.marked = change.marked.value_or(before.marked);
+    after.replied = change.replied.value_or(before.replied);
+    after.trash = change.trash.value_or(before.trash);
+    after.folder_num = std::clamp(change.folder.value_or(before.folder_num), 0, umsg_max_folder);
+    if (after != before || change.time != 0) after.time = new_index_time(before, change);
+    return after;
+}
+
+bool is_pending_reminder(const umsg_slot& slot) {
+    return slot.live && !slot.trash && slot.type == umsg_type::reminder;
+}
+
+// One change, made to one message of a store after another.
+class store_edit {
+public:
+    store_edit(int uid, const umsg_change& change, bool automatic = false)
+        : uid_(uid), change_(change), automatic_(automatic), user_(umsg_log_user_short(uid)) {}
+
+    void apply(umsg_bucket& bucket, int mid);
+    umsg_outcome finish();
+
+private:
+    void log(int mid, const umsg_slot& before, const umsg_slot& after) const;
+
+    int uid_;
+    umsg_change change_;
+    bool automatic_;
+    std::string user_;
+    stale_firsts stale_;
+    umsg_outcome outcome_;
+};
+
+void store_edit::apply(umsg_bucket& bucket, int mid) {
+    const umsg_slot before = bucket.slot(mid);
+    if (!before.live) return;
+    const umsg_slot after = changed_slot(before, change_);
+    outcome_.count++;
+    outcome_.time = after.time;
+    if (after == before) return;
+
+    umsg_summary& summary = umsg_change_summary(uid_);
+    if (summary.unreadable || !bucket.set_slot(mid, after)) {
+        outcome_.ok = false;
+        return;
+    }
+    log(mid, before, after);
+    stale_ |= umsg_count_out(summary, mid, before);
+    umsg_bucket_changed(summary, mid);
+    if (after.live) {
+        umsg_count_in(summary, mid, after);
+    } else {
+        for (int n = 0; n < before.num_attachments; n++) summary.quota_used -= remove_attachment_file(uid_, mid, n);
+        if (bucket.live_count() == 0 && umsg_bucket_remove(uid_, mid)) summary.quota_used -= bucket.size();
+    }
+    if (is_pending_reminder(before) && !is_pending_reminder(after)) reminder_del(uid_, mid, before.time);
+    if (!is_pending_reminder(before) && is_pending_reminder(after)) reminder_add(uid_, mid, after.time);
+}
+
+umsg_outcome store_edit::finish() {
+    if (stale_.any()) umsg_rescan(uid_, umsg_change_summary(uid_), stale_);
+    return outcome_;
+}
+
+void store_edit::log(int mid, const umsg_slot& before, const umsg_slot& after) const {
+    const char* user = user_.c_str();
+    if (!after.live)
+        gmsg(message_logs, "Instant Message. User %s - %s message #%d\n", user,
+             before.trash ? "empty from trash" : "delete", mid);
+    if (after.read != before.read)
+        gmsg(message_logs, "Instant Message. User %s - set message #%d as %s\n", user, mid,
+             after.read ? "read" : "unread");
+    if (after.trash != before.trash)
+        gmsg(message_logs, "Instant Message. User %s - %s%s message #%d\n", user, automatic_ ? "auto-" : "",
+             after.trash ? "trash" : "restore from trash", mid);
+    if (after.folder_num != before.folder_num)
+        gmsg(message_logs, "Instant Message. User %s - moved message #%d to folder %d\n", user, mid, after.folder_num);
+}
+
+// ---- By age
+
+// Changes the messages of one kind from its first on, up to one that is not older than the limit or is protected.
+umsg_outcome change_older(int uid, const umsg_kind& kind, time_t limit, const umsg_change& change) {
+    store_edit edit(uid, change, true);
+    const umsg_summary& summary = umsg_get_summary(uid);
+    umsg_walk_up(uid, summary.*kind.first_id, summary.last_mid, kind.holds, [&](umsg_bucket& bucket, int mid) {
+        const umsg_slot slot = bucket.slot(mid);
+        if (slot.time >= limit || (slot.marked && !slot.trash)) return false;
+        edit.apply(bucket, mid);
+        return true;
+    });
+    return edit.finish();
+}
+
+struct age_rule {
+    const char *preference, *days_preference, *notice;
+    time_t umsg_age_limits::*limit;
+    const umsg_kind& kind;
+    umsg_change change;
+};
+
+const age_rule age_rules[] = {
+    {"auto_del_read", "auto_del_read_time", "del_read", &umsg_age_limits::read, umsg_kind_read, {.trash = true}},
+    {"auto_del_sent", "auto_del_sent_time", "del_sent", &umsg_age_limits::sent, umsg_kind_sent, {.trash = true}},
+    {"auto_del_trash", "auto_del_trash_time", "del_trash", &umsg_age_limits::trash, umsg_kind_trash, {.remove = true}},
+};
+
+std::vector<int> users_to_tidy;  // the next one last
+
+umsg_outcome modify_and_tell(int uid, int mid, const umsg_change& change, const char* notice, bool notify) {
+    const umsg_outcome outcome = umsg_modify_one(uid, mid, change);
+    if (outcome && notify) user_xmsg_add(host_id(), uid, notice, std::to_string(mid));
+    return outcome;
+}
+
+}  // namespace
+
+umsg_outcome umsg_modify_list(int uid, std::span<const int> mids, const umsg_change& change) {
+    store_edit edit(uid, change);
+    bool all_opened = true;
+    for (const int mid : mids) {
+        if (const bucket_ptr bucket = umsg_bucket_open(uid, mid))
+            edit.apply(*bucket, mid);
+        else if (mid > 0 && umsg_bucket_exists(uid, mid))
+            all_opened = false;
+    }
+    umsg_outcome outcome = edit.finish();
+    outcome.ok &= all_opened;
+    return outcome;
+}
+
+umsg_outcome umsg_modify_one(int uid, int mid, const umsg_change& change) {
+    return umsg_modify_list(uid, {&mid, 1}, change);
+}
+
+umsg_outcome umsg_set_read(int uid, int mid, bool read) {
+    return umsg_modify_one(uid, mid, {.read = read});
+}
+
+umsg_outcome umsg_set_read_between(int uid, int first_mid, int last_mid) {
+    const umsg_summary& summary = umsg_get_summary(uid);
+    store_edit edit(uid, {.read = true});
+    umsg_walk_up(
+        uid, std::max(first_mid, umsg_summary_first_mid(summary)), std::min(last_mid, summary.last_mid),
+        [](const umsg_state& message) { return !message.read; },
+        [&](umsg_bucket& bucket, int mid) {
+            edit.apply(bucket, mid);
+            return true;
+        });
+    return edit.finish();
+}
+
+umsg_outcome umsg_set_read_time(int uid, int mid, time_t time) {
+    return umsg_modify_one(uid, mid, {.time = time});
+}
+
+umsg_outcome umsg_update_marked(int uid, int mid, bool marked) {
+    return umsg_modify_one(uid, mid, {.marked = marked});
+}
+
+umsg_outcome umsg_update_replied(int uid, int mid, bool replied) {
+    return umsg_modify_one(uid, mid, {.replied = replied});
+}
+
+umsg_outcome umsg_restore(int uid, int mid) {
+    return umsg_modify_one(uid, mid, {.trash = false});
+}
+
+umsg_outcome umsg_trash2(int uid, int mid, bool notify) {
+    return modify_and_tell(uid, mid, {.trash = true}, "trash_msg", notify);
+}
+
+umsg_outcome umsg_delete2(int uid, int mid, bool notify) {
+    return modify_and_tell(uid, mid, {.remove = true}, "del_msg", notify);
+}
+
+umsg_outcome umsg_del_old(int uid, const umsg_age_limits& limits) {
+    const umsg_summary& summary = umsg_get_summary(uid);
+    umsg_outcome all;
+    for (const age_rule& rule : age_rules) {
+        const time_t oldest = summary.*rule.kind.first_time;
+        if (oldest <= 0 || oldest >= limits.*rule.limit) continue;
+        const umsg_outcome some = change_older(uid, rule.kind, limits.*rule.limit, rule.change);
+        all = {all.ok && some.ok, all.count + some.count};
+    }
+    return all;
+}
+
+umsg_outcome umsg_empty_trash(int uid) {
+    return change_older(uid, umsg_kind_trash, std::numeric_limits<time_t>::max(), {.remove = true});
+}
+
+void umsg_del_old_now(int uid, bool notify) {
+    umsg_age_limits limits;
+    for (const age_rule& rule : age_rules)
+        if (user_value_true(uid, rule.preference))
+            limits.*rule.limit = time_now() - user_value_int(uid, rule.days_preference) * day_s;
+    if (umsg_del_old(uid, limits).count == 0 || !notify) return;
+    for (const age_rule& rule : age_rules)
+        if (limits.*rule.limit > 0) user_xmsg_add(host_id(), uid, rule.notice, std::to_string(limits.*rule.limit));
+}
+
+void user_loggedin_del_old_messages_begin() {
+    if (users_to_tidy.empty()) users_to_tidy = loggedin_uids();
+}
+
+bool user_loggedin_del_old_messages_continue() {
+    if (users_to_tidy.empty()) return false;
+    const int uid = users_to_tidy.back();
+    users_to_tidy.pop_back();
+    if (loggedin_user_find(host_id(), uid)) umsg_del_old_now(uid, true);
+    return true;
+}
+
+bool user_auto_del_testing() {
+    return false;
+}
+
+int64_t umsg_del_attachment(int uid, int mid, int n) {
+    const bucket_ptr bucket = umsg_bucket_open(uid, mid);
+    if (!bucket || !bucket->is_live(mid) || n < 0 || n >= bucket->slot(mid).num_attachments) return 0;
+    umsg_summary& summary = umsg_change_summary(uid);
+    const int64_t freed = summary.unreadable ? 0 : remove_attachment_file(uid, mid, n);
+    summary.quota_used -= freed;
+    return freed;
+}
+
+// The copies of broadcasts have no files of their own, and so lose none.
+int64_t umsg_del_all_attachments(int uid) {
+    const umsg_summary& summary = umsg_get_summary(uid);
+    int64_t total = 0;
+    const auto remove_all = [&](umsg_bucket& bucket, int mid) {
+        for (int n = 0; n < bucket.slot(mid).num_attachments; n++) {
+            const int64_t freed = umsg_del_attachment(uid, mid, n);
+            if (freed > 0)
+                imsg("deleting all attachments for user %d - remove(%s)\n", uid,
+                     file_user_attachment_name(uid, mid, n).c_str());
+            total += freed;
+        }
+        return true;
+    };
+    umsg_walk_up(uid, umsg_summary_first_mid(summary), summary.last_mid, umsg_any_state, remove_all);
+    return total;
+}
+
+bool umsg_change_hid(int uid, int old_hid, int new_hid) {
+    if (umsg_get_summary(uid).unreadable) return false;
+    const std::vector<int> buckets = umsg_buckets_on_disk(uid);
+    if (buckets.empty()) return true;
+
+    umsg_summary& summary = umsg_change_summary(uid);
+    const int64_t quota_before = summary.quota_used;
+    int written = 0;
+    bool ok = true;
+    for (const int first_mid : buckets) {
+        const bucket_ptr bucket = umsg_bucket_open(uid, first_mid);
+        if (!bucket) continue;
+        const std::optional<int64_t> new_size = bucket->rewrite([&](umsg& message) {
+            if (message.from_hid == old_hid) message.from_hid = new_hid;
+            written++;
+        });
+        ok &= new_size.has_value();
+        summary.quota_used += new_size.value_or(bucket->size()) - bucket->size();
+    }
+    pmsg("umsg_change_hid(%d) done %d/%d quota_mod=%ld\n", uid, written, summary.num_tot,
+         summary.quota_used - quota_before);
+    return umsg_save_summary(uid) && ok;
+}
+
+bool umsg_clear_deleted(int uid) {
+    return umsg_change_hid(uid, 1, 1);
+}
