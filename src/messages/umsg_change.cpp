@@ -5,7 +5,7 @@
 
 #include "base/lib_file.h"
 #include "base/lib_time.h"
-#include "core/ini.h"
+#include "base/lib_misc.h"
 #include "messages/umsg_count.h"
 #include "messages/umsg_deliver.h"
 #include "messages/upcalls.h"
@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr log_list message_logs{log_id::messages, log_id::actions};
 constexpr time_t day_s = 86'400;
 
 // The bytes that it held.
@@ -107,16 +106,16 @@ umsg_outcome store_edit::finish() {
 void store_edit::log(int mid, const umsg_slot& before, const umsg_slot& after) const {
     const char* user = user_.c_str();
     if (!after.live)
-        gmsg(message_logs, "Instant Message. User %s - %s message #%d\n", user,
+        gmsg(umsg_logs, "Instant Message. User %s - %s message #%d\n", user,
              before.trash ? "empty from trash" : "delete", mid);
     if (after.read != before.read)
-        gmsg(message_logs, "Instant Message. User %s - set message #%d as %s\n", user, mid,
+        gmsg(umsg_logs, "Instant Message. User %s - set message #%d as %s\n", user, mid,
              after.read ? "read" : "unread");
     if (after.trash != before.trash)
-        gmsg(message_logs, "Instant Message. User %s - %s%s message #%d\n", user, automatic_ ? "auto-" : "",
+        gmsg(umsg_logs, "Instant Message. User %s - %s%s message #%d\n", user, automatic_ ? "auto-" : "",
              after.trash ? "trash" : "restore from trash", mid);
     if (after.folder_num != before.folder_num)
-        gmsg(message_logs, "Instant Message. User %s - moved message #%d to folder %d\n", user, mid, after.folder_num);
+        gmsg(umsg_logs, "Instant Message. User %s - moved message #%d to folder %d\n", user, mid, after.folder_num);
 }
 
 // ---- By age

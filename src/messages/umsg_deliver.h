@@ -3,6 +3,7 @@
 // this way too, with their owner as the recipient.
 #pragma once
 
+#include "base/emsg.h"
 #include "messages/umsg.h"
 
 constexpr size_t umessage_max_text_bytes = 20'000;
@@ -80,6 +81,11 @@ umessage_result umessage_add_local_or_remote(const umessage_parameters& request)
 // The last step alone: pushes a finished record, whose mid is umsg_nextid's, to the user's clients and stores it.
 delivery umsg_add(umsg& message, int uid);
 
+// ---- The logs
+
+constexpr log_list umsg_logs{log_id::messages, log_id::actions};
+
+void umsg_log_delivery(const umsg& message);
 // While it is on, only the first delivery writes its text into the messages log: for one send to many recipients.
 void umsg_deliver_log_only1(bool on);
 

@@ -1,35 +1,24 @@
 // umsg_forward.h: instant messages that leave the server as mail: to an outside address, to a phone through a
-// gateway, or as the copy that a recipient has asked for. Owns the gateway list and the limit on such copies.
+// gateway, or as the copy that a recipient has asked for. Owns the limit on such copies.
+// A message that has passed through mail too often is not mailed again.
 #pragma once
 
 #include "messages/umsg_deliver.h"
 
-struct umsg_mail_head {
-    std::string envelope;  // where it goes: an address, with or without a name
-    std::string to, from, subject;
-};
+// ---- For the delivery, which has checked the request
 
-// Queues the message as mail. False also when it has passed through mail too often, or the address is unfit.
-[[nodiscard]] bool umsg_send_email(const umsg_mail_head& head, const umessage_parameters& request);
-std::string umsg_get_from_email(int hid, int uid);  // where replies to that user go; "" for a stranger
+umessage_result umsg_send_outside(const umessage_parameters& request);  // to its address, which is no user's name
+// Mails the user a copy if his preferences ask for one. A result when that copy takes the place of the message.
+std::optional<delivery> umsg_forward_copy(const umessage_parameters& request, int uid);
 
+// ---- Mail
+
+std::string umsg_get_from_email(int hid, int uid);           // where replies to that user go; "" for a stranger
 std::string user_outgoing_subject();                         // of a mail whose message has none
 bool user_match_outgoing_subject(std::string_view subject);  // in any of our languages
 
-// ---- Phones
+// ---- Phones, by the settings phone_gateway and phone_remove
 
-void umsg_phone_gateways_create();  // from the settings, whenever they are loaded
-bool user_phone_gateways_exist();   // and mail can be sent
+bool user_phone_gateways_exist();  // and mail can be sent
 bool user_is_phone_number(std::string_view address);
 std::optional<std::string> user_phone_to_email(std::string_view number);  // nothing when no gateway serves it
-
-// ---- Copies for the recipient
-
-struct umsg_forward {
-    std::string address;
-    bool is_phone = false;
-    bool instead_of_storing = false;
-};
-
-// Where the user's preferences send a copy of such a message now. A copy by mail is counted against his limit.
-std::optional<umsg_forward> umsg_send_as_email(int uid, int priority, umsg_type type);

@@ -161,6 +161,8 @@ bool umsg_repair(int uid) {
     if (umsg_get_summary(uid).unreadable) return false;
     const umsg_counters before = summary;
     summary = umsg_recount(uid, before);
+    summary.quota_used = before.quota_used;
+    summary.num_unread_online = before.num_unread_online;
     // New messages begin a bucket of their own, away from whatever called for the repair.
     if (summary.last_mid % bucket_slots != 0 && summary.last_mid < INT32_MAX - bucket_slots)
         summary.last_mid = bucket_first_mid(summary.last_mid) + bucket_slots;

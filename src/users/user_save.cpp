@@ -136,6 +136,7 @@ bool user_del(int hid, int uid) {
     // His messages go last, so that an account that could not be deleted still has them.
     if (!uinfo_del(hid, uid)) return false;
     user_pref_cache_clear_one(uid);
+    umsg_forget(uid);
     const std::string directory = file_user_dir(uid);
     pmsg("Deleting directory [%s]\n", directory.c_str());
     delete_tree(directory);

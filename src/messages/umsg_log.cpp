@@ -1,0 +1,103 @@
+// What the logs say of a delivery, and the recipient lists that they spell out.
+#include <utility>
+
+#include "base/emsg.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "base/safe.h"
+#include "messages/umsg_deliver.h"
+#include "messages/upcalls.h"
+#include "users/user_create.h"
+
+namespace {
+
+constexpr size_t max_recipients = 100;
+constexpr size_t log_piece_bytes = 16'000;  // what one call is sure to take whole
+
+struct {
+    bool on = false;
+    bool text_logged = false;
+} only_once;
+
+bool umsg_deliver_log_contents() {
+    return !only_once.on || !std::exchange(only_once.text_logged, true);
+}
+
+void log_heading(const umsg& m) {
+    const std::string owner = umsg_log_user_short(m.owner_uid), to = cmd_get_msg_recipients_for_logging(m);
+    if (m.type == umsg_type::received) {
+        gmsg(umsg_logs, "%sInstant Message. Deliver to: %s (#%d) from %s to %s\n",
+             m.reminder_created ? "Reminder " : "", owner.c_str(), m.mid,
+             umsg_log_user(m.from_hid, m.from_uid, m.from_display).c_str(), to.c_str());
+        return;
+    }
+    const std::string from = umsg_log_user(host_id(), m.owner_uid, "");
+    if (m.type == umsg_type::sent)
+        gmsg(umsg_logs, "Instant Message. Record sent: %s (#%d) %s from %s to %s\n", owner.c_str(), m.mid,
+             m.from_display.c_str(), from.c_str(), to.c_str());
+    else
+        gmsg(umsg_logs, "%s Instant Message. Create: %s (#%d) from %s to %s\n",
+             m.type == umsg_type::draft ? "Save Draft" : "Reminder", owner.c_str(), m.mid, from.c_str(), to.c_str());
+}
+
+void log_text(std::string_view text) {
+    while (!text.empty()) {
+        std::string_view piece = utf8_cut(text, log_piece_bytes);
+        if (const size_t end = piece.rfind('\n'); piece.size() < text.size() && end != piece.npos)
+            piece = piece.substr(0, end + 1);
+        gmsg_data(log_id::messages, "%.*s", static_cast<int>(piece.size()), piece.data());
+        text.remove_prefix(piece.size());
+    }
+    gmsg_data2(log_id::messages, ".\n");
+}
+
+}  // namespace
+
+void umsg_deliver_log_only1(bool on) {
+    only_once = {.on = on};
+}
+
+void umsg_log_delivery(const umsg& message) {
+    const bool with_contents = umsg_deliver_log_contents() && gmsg_log_enabled(log_id::messages);
+    if (gmsg_log_enabled(log_id::actions) || gmsg_log_enabled(log_id::messages)) log_heading(message);
+    if (!with_contents) return;
+    const bool logged_before = message.type == umsg_type::received && message.reminder_created;
+    if (message.type != umsg_type::draft && !logged_before) log_text(message.text);
+    for (const umsg_attachment& each : message.attachments)
+        gmsg_data(log_id::messages, "Attachment:%s\n", each.name.c_str());
+}
+
+std::string umsg_log_user_short(int uid) {
+    return cmd_full_username(host_id(), uid);
+}
+
+std::string umsg_log_user(int hid, int uid, std::string_view display) {
+    std::string text = "\"";
+    text.append(display.empty() ? user_display(hid, uid) : display).append("\" (");
+    text.append(uid == outside_uid ? "email" : cmd_full_username(hid, uid)).append(")");
+    return text;
+}
+
+std::string umsg_log_group(int hid, int gid, std::string_view display) {
+    return str_format("\"%s\" (Group %d:%d)", std::string(display).c_str(), hid, gid);
+}
+
+std::vector<umsg_recipient> umsg_recipients(const umsg& message) {
+    std::string_view hids = message.real_to_hid, uids = message.real_to_uid;
+    std::string_view groups = message.real_to_group, displays = message.to_display;
+    const auto next = [](std::string_view& list) { return strtok_alt2(list, ',').value_or(""); };
+    std::vector<umsg_recipient> recipients;
+    while (!uids.empty() && recipients.size() < max_recipients)
+        recipients.push_back(
+            {str_to_int(next(groups)), str_to_int(next(hids)), str_to_int(next(uids)), std::string(next(displays))});
+    return recipients;
+}
+
+std::string cmd_get_msg_recipients_for_logging(const umsg& message) {
+    std::string text;
+    for (const umsg_recipient& each : umsg_recipients(message)) {
+        if (!text.empty()) text += ", ";
+        text += (each.group == 0 ? umsg_log_user : umsg_log_group)(each.hid, each.uid, each.display);
+    }
+    return text;
+}
