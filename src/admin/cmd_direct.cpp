@@ -16,6 +16,8 @@
 #include "base/safe.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "messages/umsg_deliver.h"
+#include "messages/umsg_summary.h"
 #include "users/online.h"
 #include "users/user_import.h"
 #include "users/user_table.h"

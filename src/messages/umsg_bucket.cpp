@@ -32,13 +32,15 @@ constexpr digits folder_digits{7, 2}, type_digits{9, 1}, time_digits{11, 10}, of
 
 int64_t get(const char* text, digits field) {
     int64_t value = 0;
-    for (int i = field.at; i < field.at + field.width && ascii_isdigit(text[i]); i++) value = value * 10 + text[i] - '0';
+    for (int i = field.at; i < field.at + field.width && ascii_isdigit(text[i]); i++)
+        value = value * 10 + text[i] - '0';
     return value;
 }
 
 void put(char* text, digits field, int64_t value) {
     uint64_t rest = std::max<int64_t>(value, 0);
-    for (int i = field.at + field.width - 1; i >= field.at; i--, rest /= 10) text[i] = static_cast<char>('0' + rest % 10);
+    for (int i = field.at + field.width - 1; i >= field.at; i--, rest /= 10)
+        text[i] = static_cast<char>('0' + rest % 10);
 }
 
 void put_line(char* line, const umsg_slot& slot) {

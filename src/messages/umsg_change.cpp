@@ -4,8 +4,8 @@
 #include <limits>
 
 #include "base/lib_file.h"
-#include "base/lib_time.h"
 #include "base/lib_misc.h"
+#include "base/lib_time.h"
 #include "messages/umsg_count.h"
 #include "messages/umsg_deliver.h"
 #include "messages/upcalls.h"
@@ -27,7 +27,8 @@ int64_t remove_attachment_file(int uid, int mid, int n) {
 // When it was last changed, but a reminder keeps its due time and a sent copy, until the trash, its send time.
 time_t new_index_time(const umsg_slot& before, const umsg_change& change) {
     const bool stays_outside_trash = !before.trash && !change.trash;
-    const bool keeps_time = before.type == umsg_type::reminder || (before.type == umsg_type::sent && stays_outside_trash);
+    const bool keeps_time =
+        before.type == umsg_type::reminder || (before.type == umsg_type::sent && stays_outside_trash);
     if (change.read == false && before.read && stays_outside_trash) return keeps_time ? before.time : 0;
     if (change.time > 0) return change.time;
     return keeps_time ? before.time : time_now();

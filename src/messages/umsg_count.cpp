@@ -112,7 +112,8 @@ umsg_counters umsg_recount(int uid, const umsg_counters& before) {
             bucket->mend();
             count_bucket(uid, summary, *bucket);
         } else if (umsg_bucket_exists(uid, first_mid)) {
-            summary.last_mid = std::max(summary.last_mid, first_mid + bucket_slots - 1);  // any of its ids may be in use
+            summary.last_mid =
+                std::max(summary.last_mid, first_mid + bucket_slots - 1);  // any of its ids may be in use
         }
     }
     return summary;

@@ -17,11 +17,10 @@ struct umsg_kind {
 inline constexpr umsg_kind umsg_kind_read = {
     &umsg_counters::first_read_id, &umsg_counters::first_read_time,
     [](const umsg_state& m) { return !m.trash && m.read && m.type == umsg_type::received; }};
-inline constexpr umsg_kind umsg_kind_sent = {
-    &umsg_counters::first_sent_id, &umsg_counters::first_sent_time,
-    [](const umsg_state& m) { return !m.trash && m.type == umsg_type::sent; }};
-inline constexpr umsg_kind umsg_kind_trash = {
-    &umsg_counters::first_trash_id, &umsg_counters::first_trash_time, [](const umsg_state& m) { return m.trash; }};
+inline constexpr umsg_kind umsg_kind_sent = {&umsg_counters::first_sent_id, &umsg_counters::first_sent_time,
+                                             [](const umsg_state& m) { return !m.trash && m.type == umsg_type::sent; }};
+inline constexpr umsg_kind umsg_kind_trash = {&umsg_counters::first_trash_id, &umsg_counters::first_trash_time,
+                                              [](const umsg_state& m) { return m.trash; }};
 
 // The kinds whose first message has left them, so that the summary's first id is only where to begin looking.
 using stale_firsts = std::bitset<5>;

@@ -286,7 +286,8 @@ umessage_result store(const umessage_parameters& request, int uid) {
         if (!files.add(each.data)) return refused(lang_get("Failed to save attachment file\n"));
 
     const delivery code = umsg_add(message, uid);
-    if (code == delivery::failed) return refused(std::string(lang_get("Failed to append to user message file")) + " \n");
+    if (code == delivery::failed)
+        return refused(std::string(lang_get("Failed to append to user message file")) + " \n");
     files.keep();
     umsg_log_delivery(message);
 

@@ -40,7 +40,8 @@ std::string header_lines(const mail_head& head, const umessage_parameters& reque
     lines += "Date: " + lib_web_date_at(request.send_time != 0 ? request.send_time : time_now()) + "\n";
     if (request.priority != 0)
         lines += mime_text_header("X-Priority", str_format("%d (%s)", request.priority > 0 ? 2 : 4,
-                                                           lib_priority_name(request.priority))) + "\n";
+                                                           lib_priority_name(request.priority))) +
+                 "\n";
     return lines;
 }
 
@@ -55,7 +56,9 @@ std::vector<email_attachment> mail_attachments(const umessage_parameters& reques
 }
 
 bool umsg_send_email(const mail_head& head, const umessage_parameters& request) {
-    if (request.email_count >= smtp_max_parlevo_count()) return false;
+    const std::string recipient = lib_extract_email_bf_do(head.envelope, text_buffer_size);
+    const bool is_one_word = std::ranges::all_of(recipient, [](unsigned char c) { return c > ' '; });
+    if (!is_one_word || request.email_count >= smtp_max_parlevo_count()) return false;
     const std::string body = lib_wrap_message(request.text) + "\r\n";
     std::string mail;
     if (request.attachments.empty())
@@ -63,17 +66,20 @@ bool umsg_send_email(const mail_head& head, const umessage_parameters& request) 
     else
         nntp_to_mime([&](std::string_view piece) { mail += piece; }, header_lines(head, request) + "\n" + body,
                      mail_attachments(request));
-    return email_queue(mail, {request.email_count, ini_true(setting::give_user_email_bounces), head.envelope});
+    return email_queue(mail, {request.email_count, ini_true(setting::give_user_email_bounces), recipient});
 }
 
-// Quotes keep a comma in the name from making two addresses of it.
 std::string named_address(std::string_view display, const std::string& address) {
-    if (address.empty()) return std::string(display);
-    return "\"" + str_without(str_trim(str_until(display, "<")), "\"\\") + "\" <" + address + ">";
+    return std::string(str_until(display, "<")) + " <" + address + ">";
 }
 
-std::string from_line(const umessage_parameters& request) {
-    return named_address(request.from_display, umsg_get_from_email(request.from_hid, request.from_uid));
+enum class name_is { plain, quoted };
+
+std::string from_line(const umessage_parameters& request, name_is form) {
+    const std::string address = umsg_get_from_email(request.from_hid, request.from_uid);
+    if (address.empty()) return request.from_display;
+    if (form == name_is::plain) return named_address(request.from_display, address);
+    return named_address('"' + lib_remove_quotes(str_until(request.from_display, "<")) + '"', address);
 }
 
 std::string subject_of(const umessage_parameters& request, bool to_phone) {
@@ -89,7 +95,7 @@ std::string sender_for_log(const umessage_parameters& request) {
 umessage_result send_to_mailbox(const umessage_parameters& request) {
     const std::string& address = request.address;
     const std::string& to = request.to_display.empty() ? address : request.to_display;
-    if (!umsg_send_email({address, to, from_line(request), subject_of(request, false)}, request))
+    if (!umsg_send_email({address, to, from_line(request, name_is::quoted), subject_of(request, false)}, request))
         return {delivery::failed, lang_stringf("Failed to send email to [%s]", address.c_str())};
     gmsg(log_id::actions, "Instant Message as email from %s to \"%s\"\n", sender_for_log(request).c_str(),
          address.c_str());
@@ -108,7 +114,7 @@ umessage_result send_to_phone(const umessage_parameters& request) {
     const char* number = request.address.c_str();
     const std::optional<std::string> gateway = user_phone_to_email(request.address);
     if (!gateway) return {delivery::failed, lang_stringf("Sorry - can't send to that phone number (%s)", number)};
-    if (!umsg_send_email({*gateway, *gateway, from_line(request), subject_of(request, true)}, request))
+    if (!umsg_send_email({*gateway, *gateway, from_line(request, name_is::quoted), subject_of(request, true)}, request))
         return {delivery::failed, lang_stringf("Failed to send to phone number email address (%s)", gateway->c_str())};
     return {delivery::phoned, lang_stringf("Sent to phone number %s via email to %s", number, gateway->c_str())};
 }
@@ -171,7 +177,8 @@ std::optional<delivery> umsg_forward_copy(const umessage_parameters& request, in
     const std::string to = named_address(request.to_display, address);
     gmsg(log_id::actions, "Instant Message as email from %s to [%s] as [%s]\n", sender_for_log(request).c_str(),
          to.c_str(), request.to_display.c_str());
-    const bool sent = umsg_send_email({address, to, from_line(request), subject_of(request, to_phone)}, request);
+    const bool sent =
+        umsg_send_email({address, to, from_line(request, name_is::plain), subject_of(request, to_phone)}, request);
     if (!sent || !user_value_true(uid, "forward_to_email_delete")) return std::nullopt;
     return to_phone ? delivery::phoned : delivery::emailed;
 }
@@ -195,9 +202,9 @@ bool user_match_outgoing_subject(std::string_view subject) {
 }
 
 bool user_phone_gateways_exist() {
-    return kalto_can_send_email() && std::ranges::any_of(ini_multi(setting::phone_gateway), [](const std::string& line) {
-               return !str_trim(line).empty();
-           });
+    return kalto_can_send_email() &&
+           std::ranges::any_of(ini_multi(setting::phone_gateway),
+                               [](const std::string& line) { return !str_trim(line).empty(); });
 }
 
 bool user_is_phone_number(std::string_view address) {

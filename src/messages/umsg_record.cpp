@@ -82,8 +82,8 @@ bool take(std::string_view& rest, number& value) {
 
 // Early copies of a broadcast only pointed to it.
 void borrow_broadcast_text(umsg& copy) {
-    std::optional<umsg> broadcast = copy.owner_uid == broadcast_store_uid ? std::nullopt
-                                                                          : umsg_read(broadcast_store_uid, copy.bid);
+    std::optional<umsg> broadcast =
+        copy.owner_uid == broadcast_store_uid ? std::nullopt : umsg_read(broadcast_store_uid, copy.bid);
     if (!broadcast) {
         copy.text = lang_get("This used to be a broadcast message, but it has been deleted");
         return;

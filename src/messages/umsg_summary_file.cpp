@@ -23,7 +23,10 @@ struct summary_field {
     std::variant<int umsg_counters::*, int64_t umsg_counters::*> member;
 };
 
-#define FIELD(name) summary_field{#name, &umsg_counters::name}
+#define FIELD(name)                                                                                                    \
+    summary_field {                                                                                                    \
+#name, &umsg_counters::name                                                                                    \
+    }
 constexpr summary_field summary_fields[] = {
     FIELD(num_tot),
     FIELD(num_unread),
@@ -57,7 +60,7 @@ int64_t get(const umsg_counters& summary, const summary_field& field) {
 
 void set(umsg_counters& summary, const summary_field& field, std::string_view text) {
     if (const auto* narrow = std::get_if<0>(&field.member))
-        summary.**narrow = std::max(str_to_int(text), 0);
+        summary.** narrow = std::max(str_to_int(text), 0);
     else
         summary.*std::get<1>(field.member) = std::max<int64_t>(str_to_int64(text), 0);
 }
@@ -106,7 +109,7 @@ bool convert_message(int uid, umsg& message, int old_mid) {
 
 std::optional<int> convert_messages(int uid) {
     line_reader lines(old_format_path(uid));
-    lines.next();               // the version
+    lines.next();                // the version
     std::vector<umsg> homeless;  // whose ids other messages have
     int count = 0;
     while (const auto line = lines.next()) {

@@ -5,22 +5,7 @@
 #include "pending/users.h"
 #include "web/chains.h"
 
-umessage_result umessage_addf5(const umessage_parameters&) {
-    return {};
-}
-umessage_result umessage_add(int, int, std::string_view, int, int, std::string_view) {
-    return {};
-}
-bool user_auto_del_testing() {
-    return false;
-}
-bool umsg_testing() {
-    return false;
-}
 bool cmd_recent_message_testing() {
-    return false;
-}
-bool umsg_repair(int) {
     return false;
 }
 void reminder_init() {}
@@ -28,14 +13,8 @@ void reminder_process() {}
 void reminder_exit() {}
 void reminder_add(int, int, time_t) {}
 void reminder_del(int, int, time_t) {}
-void umsg_idle() {}
-void umsg_free_all() {}
 void cmd_msg_recent_free_check() {}
 void cmd_msg_recent_free_all() {}
-void user_loggedin_del_old_messages_begin() {}
-bool user_loggedin_del_old_messages_continue() {
-    return false;
-}
 
 std::string cmd_full_username(int hid, int uid) {
     return str_format("%d-%d", uid, hid);
@@ -49,13 +28,6 @@ push_result send_updates_messages(const umsg&, int, int) {
 }
 bool remote_send_messagef_background(const umessage_parameters&) {
     return false;
-}
-
-int64_t user_get_quota_used(int) {
-    return 0;
-}
-bool umsg_change_hid(int, int, int) {
-    return true;
 }
 
 bool sendmsg_user(int, std::string_view) {

@@ -1,14 +1,9 @@
-// messages.h: stand-ins for instant messages, reminders and broadcasts.
-// Until they are built, no message can be stored.
+// messages.h: stand-ins for the message commands, reminders and pushes to desktop clients.
 #pragma once
 
 #include <string>
 
-#include "messages/umsg_broadcast.h"
-#include "messages/umsg_change.h"
 #include "messages/umsg_deliver.h"
-#include "messages/umsg_forward.h"
-#include "messages/umsg_summary.h"
 
 struct Uinf;
 

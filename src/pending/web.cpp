@@ -8,9 +8,6 @@
 [[gnu::weak]] bool cmd_users_can_create_accounts() {
     return false;
 }
-[[gnu::weak]] bool user_phone_gateways_exist() {
-    return false;
-}
 [[gnu::weak]] void r_friends_cb() {}
 [[gnu::weak]] void r_ignore_cb() {}
 [[gnu::weak]] void cmd_user_setup(const Uinf&, bool, bool) {
