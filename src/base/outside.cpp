@@ -43,7 +43,7 @@ stretch field_value(std::string_view text, size_t equals) {
     if (before.ends_with("; name") && text.substr(equals).starts_with("=\"")) return multipart_value(text, equals + 2);
 
     std::string_view name = name_at_end(before);
-    if (!secret_field_name(name)) return {};
+    if (!secret_field_name(name) && name != "tok" && !name.starts_with("TOKEN_")) return {};
     before.remove_suffix(name.size());
     if (!before.ends_with(' ')) return {equals + 1, std::min(text.find_first_of("&\r\n", equals), text.size())};
     size_t end = equals + 1;

@@ -19,7 +19,7 @@ bool secret_equal(std::string_view given, std::string_view secret);
 // Whether a form field, cookie or setting of this name holds a secret: its name has "pass" or "pwd" in it. So may
 // p_N and c_value_N, in which the desktop client sends any preference.
 bool secret_field_name(std::string_view name);
-// Overwrites with "*" the values of such fields in queries, forms and cookies, and the credentials of HTTP, mail and
-// news logins. True when there was one. The logs do this to every line by themselves.
+// Overwrites with "*" the values of such fields and of a session's tokens in queries, forms and cookies, and the
+// credentials of HTTP, mail and news logins. True when there was one. The logs do this to every line by themselves.
 bool secret_mask(std::span<char> text);
 std::string secret_masked(std::string text);

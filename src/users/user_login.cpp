@@ -17,8 +17,6 @@
 
 namespace {
 
-constexpr const char* cookie_failures = "(cookie)";  // the name under which refused cookies are counted
-
 login_result wrong_password() {
     return {.message = lang_get("Invalid user or password")};
 }
@@ -159,13 +157,12 @@ void user_password_check(std::string_view name, std::string_view password, chan&
 
 void user_cookie_login(std::string_view cookie, chan& c, const login_handler& handler) {
     if (const auto full = server_full()) return handler(*full);
-    if (auto blocked = user_pass_failed_recently(c, cookie_failures)) return handler({.message = *blocked});
     if (!auth_ex_cookie_check(cookie, c.id, chan_remote_ip(c))) return handler(too_many_waiting());
     const auto accepted = [](std::string_view text) {
         const text_halves words = str_cut(text, ' ');
         return accepted_elsewhere(words.before, str_until(words.after, " "), "", true);
     };
-    await_answer(c, cookie_failures, accepted, handler);
+    await_answer(c, "", accepted, handler);
 }
 
 void ext_auth_lookup(std::string_view name, chan& c, const wait_handler_fn& handler) {

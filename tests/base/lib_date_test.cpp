@@ -4,8 +4,8 @@
 
 #include "base/lib_time.h"
 #include "base/parsedate.h"
-#include "set_clock.h"
 #include "support/data_dir.h"
+#include "support/set_clock.h"
 #include "web/lang.h"
 
 TEST(date_texts, protocols_get_their_fixed_english_forms) {

@@ -4,8 +4,8 @@
 
 #include <gtest/gtest.h>
 
-#include "set_clock.h"
 #include "support/data_dir.h"
+#include "support/set_clock.h"
 
 TEST(clock, stands_still_while_the_system_clock_is_behind_and_says_so_once) {
     set_zone("UTC0");

@@ -1,4 +1,4 @@
-#include "set_clock.h"
+#include "support/set_clock.h"
 
 #include <cstdlib>
 
