@@ -4,4 +4,3 @@
 #include "pending/admin.h"
 #include "pending/federation.h"
 #include "pending/messages.h"
-#include "pending/users.h"

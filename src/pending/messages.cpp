@@ -2,7 +2,7 @@
 
 #include "base/safe.h"
 #include "pending/not_built.h"
-#include "pending/users.h"
+#include "users/uinfo.h"
 #include "web/chains.h"
 
 bool cmd_recent_message_testing() {

@@ -9,6 +9,7 @@
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "core/ini.h"
+#include "users/ex_auth.h"
 #include "users/pgroups.h"
 #include "users/upcalls.h"
 #include "users/user_create.h"

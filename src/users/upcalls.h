@@ -14,4 +14,3 @@
 #include "pending/federation.h"
 #include "pending/mail_news.h"
 #include "pending/messages.h"
-#include "pending/users.h"

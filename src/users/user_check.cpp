@@ -10,6 +10,7 @@
 #include "core/tollmere.h"
 #include "users/guest.h"
 #include "users/pgroups.h"
+#include "users/popauth.h"
 #include "users/upcalls.h"
 #include "users/user_fields.h"
 #include "web/lang.h"

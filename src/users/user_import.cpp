@@ -11,6 +11,7 @@
 #include "base/safe.h"
 #include "base/safe_file.h"
 #include "core/vars.h"
+#include "users/ex_auth.h"
 #include "users/pgroups.h"
 #include "users/upcalls.h"
 #include "users/user_create.h"

@@ -8,6 +8,7 @@
 #include "base/lib_time.h"
 #include "base/xlate.h"
 #include "core/ini.h"
+#include "users/popauth.h"
 #include "users/upcalls.h"
 #include "users/user_fields.h"
 #include "users/user_rights.h"

@@ -8,6 +8,7 @@
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/tollmere.h"
+#include "users/ex_auth.h"
 #include "users/friends.h"
 #include "users/pgroups.h"
 #include "users/upcalls.h"

@@ -5,6 +5,7 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/vars.h"
+#include "users/ex_auth.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"

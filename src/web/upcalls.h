@@ -15,7 +15,6 @@
 #include "pending/discussions.h"
 #include "pending/federation.h"
 #include "pending/messages.h"
-#include "pending/users.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"

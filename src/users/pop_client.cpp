@@ -1,0 +1,186 @@
+#include "users/pop_client.h"
+
+#include <deque>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "base/emsg.h"
+#include "base/lib_text.h"
+#include "base/lib_time.h"
+#include "core/chan.h"
+#include "core/ini.h"
+#include "core/kalto.h"
+#include "core/web_out.h"
+#include "users/popauth.h"
+#include "users/upcalls.h"
+#include "users/user_login.h"
+#include "web/cmd.h"
+#include "web/lang.h"
+
+namespace {
+
+constexpr int pop_port = 110;
+constexpr size_t max_queued = 50;  // one more is still taken
+constexpr int quit_wait_s = 1;
+
+struct pop_check {
+    std::string name, password;
+    wait_ticket asker;
+};
+
+// What the server's next line answers.
+enum class step { greeting, user, pass, quit };
+
+struct conversation {
+    int chan_id;
+    step at = step::greeting;
+    pop_check check;  // it leaves the queue only once the server has greeted us
+};
+
+std::deque<pop_check> queue;
+std::optional<conversation> pop;
+
+// The password of somebody who has stopped waiting is not sent later.
+void drop_abandoned_checks() {
+    std::erase_if(queue, [](const pop_check& check) { return !wait_ticket_holder(check.asker); });
+}
+
+// A server that never greeted us is left alone until the next check or pop_open.
+void hang_up() {
+    chan* c = chan_find(pop->chan_id);
+    const bool was_greeted = pop->at != step::greeting;
+    pop.reset();
+    if (c) chan_abandon(*c);
+    if (was_greeted) pop_open();
+}
+
+void tell(const pop_check& check, bool ok, std::string_view text) {
+    if (ok)
+        imsg("pop_user_ok(%s,%d)\n", check.name.c_str(), check.asker.chan_id);
+    else
+        imsg("pop_user_fail(%s,%d,%s)\n", check.name.c_str(), check.asker.chan_id, std::string(text).c_str());
+    if (wait_ticket_holder(check.asker)) wait_command_results(check.asker.chan_id, 0, ok, true, text);
+}
+
+void send_quit(chan& c) {
+    e_printf(c, "QUIT\r\n");
+    pop->at = step::quit;
+}
+
+void finish(chan& c, bool ok, const std::string& line) {
+    const pop_check check = std::exchange(pop->check, {});
+    send_quit(c);
+    tell(check, ok, ok ? check.password : lang_get("authentication server said:") + (" " + line));
+}
+
+void send_user(chan& c) {
+    drop_abandoned_checks();
+    if (queue.empty()) return send_quit(c);
+    pop->check = std::move(queue.front());
+    queue.pop_front();
+
+    const std::string &name = pop->check.name, &suffix = ini_get(setting::auth_append);
+    e_printf(c, "USER %s%s\r\n", name.c_str(), str_contains(name, suffix) ? "" : suffix.c_str());
+    pop->at = step::user;
+}
+
+void send_password(chan& c) {
+    e_printf(c, "PASS %s\r\n", pop->check.password.c_str());
+    pop->at = step::pass;
+}
+
+void on_bad_line(chan& c, const std::string& line) {
+    if (pop->at == step::greeting) {
+        emsg("pop welcome bad (%s)\n", line.c_str());
+        return hang_up();
+    }
+    if (pop->at == step::user) {
+        emsg("pop user %s bad (%s)\n", pop->check.name.c_str(), line.c_str());
+    } else {
+        imsg("pop pass for %s bad (%s)\n", pop->check.name.c_str(), line.c_str());
+        if (chan* asker = wait_ticket_holder(pop->check.asker)) user_login_failed(*asker);
+    }
+    finish(c, false, line);
+}
+
+bool pop_read_line(chan& c, const std::string& line) {
+    dmsg("pop < %s\n", line.c_str());
+    if (pop->at == step::quit)
+        hang_up();
+    else if (!line.starts_with('+'))
+        on_bad_line(c, line);
+    else if (pop->at == step::greeting)
+        send_user(c);
+    else if (pop->at == step::user)
+        send_password(c);
+    else
+        finish(c, true, line);
+    return pop && pop->chan_id == c.id;
+}
+
+void pop_read(chan& c) {
+    kalto_set_cmd("pop_read");
+    if (chan_readin(c)) chan_lines(c, pop_read_line);
+}
+
+bool check_is_under_way() {
+    return pop->at == step::user || pop->at == step::pass;
+}
+
+void pop_close(chan& c) {
+    dmsg("pop_close\n");
+    if (c.connect_failed) wmsg("Could not connect to pop server (%s)\n", c.remote_host.c_str());
+    const std::optional<pop_check> broken_off = check_is_under_way() ? std::optional(pop->check) : std::nullopt;
+    hang_up();
+    if (broken_off) tell(*broken_off, false, lang_get("No reply from remote server"));
+}
+
+bool somebody_waits_for(const chan& c) {
+    if (pop->at == step::greeting) return !queue.empty();
+    if (pop->at == step::quit) return time_now() <= c.last_read + quit_wait_s;
+    return wait_ticket_holder(pop->check.asker) != nullptr;
+}
+
+}  // namespace
+
+bool pop_check_que(std::string_view name, std::string_view password, int request_id) {
+    drop_abandoned_checks();
+    if (queue.size() > max_queued) {
+        wmsg("Overloading of pop server authentication requests - failing a request\n");
+        return false;
+    }
+    queue.push_back({std::string(name), std::string(password), wait_ticket_for(request_id)});
+    pop_open();
+    return true;
+}
+
+void pop_open() {
+    drop_abandoned_checks();
+    if (pop || queue.empty() || !auth_is_pop()) return;
+
+    chan& c = *chan_new(chan_class::always);
+    c.type = chan_type::email_pop_auth;
+    c.on_read = pop_read;
+    c.on_close = pop_close;
+    c.keep_alive = true;
+    chan_add(c);
+    pop = conversation{.chan_id = c.id};
+
+    const std::string& host = ini_get(setting::auth_pop_host);
+    imsg("Opening connection to pop server (%s)\n", host.c_str());
+    if (!chan_tcp_openx(c, host, pop_port, false)) chan_connect_failed(c);
+}
+
+// Else a server that falls silent in one conversation would hold up all logins for minutes.
+void pop_idle() {
+    if (!pop) return;
+    drop_abandoned_checks();
+    const chan* c = chan_find(pop->chan_id);
+    if (!c || !somebody_waits_for(*c)) hang_up();
+}
+
+void pop_exit() {
+    queue.clear();
+    if (pop) hang_up();
+}
