@@ -107,7 +107,8 @@ bool secret_equal(std::string_view given, std::string_view secret) {
 }
 
 bool secret_field_name(std::string_view name) {
-    if (name.starts_with("c_value_") || (name.size() > 2 && name.starts_with("p_") && ascii_isdigit(name[2]))) return true;
+    if (name.starts_with("c_value_") || (name.size() > 2 && name.starts_with("p_") && ascii_isdigit(name[2])))
+        return true;
     for (size_t i = 0; i + 3 <= name.size(); i++) {
         if (ascii_lower(name[i]) != 'p') continue;
         if (lib_stri_begins_with(name.substr(i), "pass") || lib_stri_begins_with(name.substr(i), "pwd")) return true;

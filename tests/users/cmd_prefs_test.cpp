@@ -11,9 +11,10 @@ namespace {
 using named_values = std::map<std::string, std::string>;
 
 // As an old desktop client gets them, which has a line for each.
-named_values prefs_of(test_user& user) {
+named_values prefs_of(test_user user) {
+    user.version = "2.0a";
     named_values prefs;
-    for (const std::string& line : line_split(user.send("reload_prefs", {{"v1", "2.0a"}}).body))
+    for (const std::string& line : line_split(user.send("reload_prefs").body))
         if (const text_halves halves = str_cut(line, ' '); line.starts_with("pref_"))
             prefs[std::string(halves.before.substr(5))] = lib_string_decode(halves.after);
     EXPECT_FALSE(prefs.empty()) << user.last.body;
@@ -126,12 +127,13 @@ TEST(PrefCommands, OnlyAnAdministratorSetsDefaultsAndGivesThemToAll) {
     EXPECT_TRUE(contains(ann.send("cmd_save_default_prefs", fields).body, "(and updated for 1 of 4 local users)"))
         << ann.last.body;
     EXPECT_EQ(prefs_of(bob)["page_size"], "30");
-    EXPECT_TRUE(contains(pushes.read_reply().body, "reload_prefs"));
+    EXPECT_TRUE(contains(read_reply(pushes).body, "reload_prefs"));
 
     // More than are done within the request
+    server.write("users/u2/254/info.dat", "page_size 50\n");
     ann.send("cmd_add_users", {{"base_name", "user"}, {"num_to_add", "250"}});
     fields[1].second = "40";
-    EXPECT_TRUE(contains(ann.send("cmd_save_default_prefs", fields).body, " of 254 local users)")) << ann.last.body;
+    EXPECT_TRUE(contains(ann.send("cmd_save_default_prefs", fields).body, "for 5 of 254 local users)")) << ann.last.body;
     EXPECT_EQ(server.read("users/u2/254/info.dat"), "page_size 40\n");
 }
 

@@ -2,6 +2,7 @@
 #include "users/online.h"
 
 #include "base/lib_time.h"
+#include "support/set_clock.h"
 #include "table_site.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
@@ -11,6 +12,8 @@ namespace {
 
 class Presence : public table_site {
 protected:
+    Presence() { set_clock(time_now()); }
+
     void become_slave() {
         set("master master.example\nlog_info on 10MB 2 flush");
         kalto_reload();
@@ -21,7 +24,7 @@ protected:
     static loggedin_entry& watcher(int uid, int friend_hid, int friend_uid) {
         const Uinf& user = add(uid, "watcher" + std::to_string(uid));
         EXPECT_TRUE(user_friends_add(uid, friend_hid, friend_uid, "Ann", ""));
-        return user_login_complete(user, "", login_state_online, "");
+        return user_login_complete(user, "", login_state_online);
     }
 
     static bool was_told(loggedin_entry& entry) { return std::exchange(entry.friends_reload, false); }
@@ -42,8 +45,8 @@ TEST_F(Presence, AChangeIsCountedAndSavedInPlace) {
         ASSERT_TRUE(user_state_set2(1, 1, step.state, step.seconds_ago));
         EXPECT_EQ(user_state_get(1, 1), step.state);
         EXPECT_EQ(std::pair(user_state_num_online(), user_state_num_idle()), std::pair(step.online, step.idle));
-        EXPECT_NEAR(time_now() - last_online(ann), step.last_online_ago, 60);
-        EXPECT_NEAR(user_state_get_online_ago(1, 1), step.last_online_ago, 60);
+        EXPECT_EQ(time_now() - last_online(ann), step.last_online_ago);
+        EXPECT_EQ(user_state_get_online_ago(1, 1), step.last_online_ago);
         EXPECT_TRUE(contains(users_dat().substr(ann.file_pos), "|s:" + std::to_string(step.state) + "|"));
     }
     const std::string before = users_dat();
@@ -124,7 +127,7 @@ TEST_F(Presence, LinesFromAnotherServerAreApplied) {
     for (const auto& step : steps) {
         user_state_apply_line(step.line);
         EXPECT_EQ(user_state_get(2, 7), step.state) << step.line;
-        EXPECT_NEAR(user_state_get_online_ago(2, 7), step.seconds_ago, step.seconds_ago > 0 ? 60 : 0) << step.line;
+        EXPECT_EQ(user_state_get_online_ago(2, 7), step.seconds_ago) << step.line;
         EXPECT_EQ(user_state_get_status_message(2, 7, true), step.message) << step.line;
     }
     EXPECT_EQ(user_state_num_online() + user_state_num_idle(), 0);

@@ -4,6 +4,7 @@
 #include "base/lib_time.h"
 #include "core/chan.h"
 #include "messages/umsg.h"
+#include "support/set_clock.h"
 #include "table_site.h"
 #include "users/transcripts.h"
 #include "users/user_prefs.h"
@@ -14,6 +15,8 @@ constexpr int room = 3;
 
 class Rooms : public table_site {
 protected:
+    Rooms() { set_clock(time_now()); }
+
     static std::optional<int> enter(int uid, chan* push_chan = nullptr, int gid = room) {
         return online_enter(gid, 1, uid, "User " + std::to_string(uid), "", push_chan, true);
     }
@@ -43,17 +46,15 @@ TEST_F(Rooms, AFullRoomAdmitsOnlyItsMembers) {
 }
 
 TEST_F(Rooms, OnlyThoseWhoPollAreRemovedForSilence) {
-    set("chat_timeout 1 hour");
     enter(1, &first_chan), enter(2), enter(3), enter(2, nullptr, room + 1);
+    set_clock(time_now() + 20);
     online_trim();
     EXPECT_EQ(online_start(room).size(), 3u);
 
-    set("chat_timeout 1 sec");
-    EXPECT_TRUE(eventually([] {
-        enter(3);
-        online_trim();
-        return !online_find(room, 1, 2) && online_start(room + 1).empty();
-    }));
+    enter(3);
+    set_clock(time_now() + 1);
+    online_trim();
+    EXPECT_TRUE(online_start(room + 1).empty());
     EXPECT_EQ(online_start(room), (std::vector<member_id>{{1, 3}, {1, 1}}));
 }
 
@@ -61,7 +62,7 @@ TEST_F(Rooms, IdlingAndIgnoringLastAsLongAsTheVisit) {
     EXPECT_FALSE(online_set_idle_time(room, 1, 1, 60) || online_ignore(room, 1, 1, 2, 5, true));
     enter(1);
     EXPECT_TRUE(online_set_idle_time(room, 1, 1, 600));
-    EXPECT_NEAR(time_now() - online_find(room, 1, 1)->idle_since, 600, 60);
+    EXPECT_EQ(online_find(room, 1, 1)->idle_since, time_now() - 600);
     EXPECT_TRUE(online_set_idle_time(room, 1, 1, -5));
     EXPECT_EQ(online_find(room, 1, 1)->idle_since, 0);
 
@@ -77,6 +78,8 @@ TEST_F(Rooms, IdlingAndIgnoringLastAsLongAsTheVisit) {
 
 class Transcripts : public table_site {
 protected:
+    Transcripts() { set_clock(time_now()); }
+
     std::optional<umsg> deliver(const transcript_range& range, std::string_view lines) {
         return umsg_read(1, transcript_deliver(range, {1, 1, "Ann", &ann}, "Lobby", lines));
     }
@@ -92,6 +95,10 @@ TEST_F(Transcripts, ALongOneBecomesAnAttachment) {
     EXPECT_TRUE(brief->text.starts_with("Transcript of chat room session for Lobby between\n")) << brief->text;
     EXPECT_TRUE(brief->text.ends_with("\n\nBob: hello\n")) << brief->text;
     EXPECT_EQ(std::tuple(brief->from_uid, brief->from_display, brief->read), std::tuple(0, "Lobby", 1));
+
+    EXPECT_TRUE(deliver({.start = time_now()}, "Bob: hello\n")
+                    .value()
+                    .text.starts_with("Transcript of chat room session for Lobby at "));
 
     const size_t head = brief->text.size() - strlen("Bob: hello\n");
     EXPECT_TRUE(deliver(leaving, std::string(19'000 - head, 'x')).value().attachments.empty());
