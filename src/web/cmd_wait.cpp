@@ -160,8 +160,9 @@ void chan_vars_reset(chan& c) {
     if (!c.head) imsg("Warning - chanel head is NULL\n");
     // The token depends on the kind of client, and the variables on the user. A visitor keeps his language.
     cmd_read_client(c);
-    if (c.user) cmd_set_cur_chan(c);
-    set_global_vars(c);
+    if (!c.user) return set_global_vars(c);
+    cmd_set_cur_chan(c);
+    cmd_tpl_standard_set();
 }
 
 void cmd_setstuff(chan& c) {
