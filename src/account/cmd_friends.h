@@ -2,16 +2,17 @@
 // The lists themselves are in users/friends.h.
 #pragma once
 
+#include <string>
+
 struct chan;
 
 // A row for each friend, by name: friend_hid, friend_uid, friend_display, friend_full (his user name or address),
 // friend_state, friend_state_name, friend_status, friend_ago (a text), friend_ago_seconds, friend_flags,
 // friend_hot_key, friend_contacted, friend_ref, send_ref, is_online.
 void r_friends_cb();
-void r_ignore_cb();  // ignore_hid, ignore_uid, ignore_display, ignore_address
+void r_ignore_cb();                                           // ignore_hid, ignore_uid, ignore_display, ignore_address
+std::string friend_absence_text(int state, int seconds_ago);  // "" unless he is offline, and we know since when
 
 // The variables "message" (bad news) and "notice" (good news) may be set before.
 void cmd_friends(chan& c);
 void cmd_friends2(chan& c);  // online and offline apart; with the field "is_changing", the form that edits them
-
-void r_friends_add(chan& c);  // the ticked rows of a search

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "account/todo.h"
 #include "account/upcalls.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
@@ -106,6 +107,7 @@ bool cmd_login_finish(chan& c, const login_result& login) {
         cmd_login_data(c);
     } else {
         cmd_set_secret_cookie(session_cookie_name(user.uid), std::to_string(session.cookie_token), cookie_life::visit);
+        todo_remind(session);
         cmd_main_frame(c);
     }
     return true;

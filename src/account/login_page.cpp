@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "account/cmd_login.h"
+#include "account/cmd_user.h"
 #include "account/guest_links.h"
 #include "base/emsg.h"
 #include "base/lib_text.h"
@@ -108,7 +109,7 @@ void cmd_login(chan& c) {
     tpl_check_reset("remember");
     const std::string& next_page = form_find("after_login_page");
     tpl_set_if("after_login_page", only_shows(next_page), next_page);
-    tpl_set_on("can_fetch_password", ini_true(setting::email_forgotten_password) && kalto_can_send_email());
+    tpl_set_on("can_fetch_password", cmd_can_fetch_password());
     set_choices(c);
     cmd_login_set_guest_to_group_refs();
     tpl_show("login.htm");

@@ -1,9 +1,14 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
 
+#include "admin/admin_rights.h"
+#include "mail_news/email.h"
+#include "messages/cmd_msg.h"
 #include "messages/umsg_summary.h"
+#include "pending/admin.h"
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"
 #include "pending/discussions.h"
+#include "pending/federation.h"
 #include "pending/mail_news.h"

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "account/auto_login.h"
+#include "account/invite.h"
+#include "account/user_search.h"
 #include "admin/cmd_direct.h"
 #include "admin/cmd_manager.h"
 #include "admin/install_control.h"
@@ -11,7 +13,6 @@
 #include "messages/umsg_change.h"
 #include "messages/umsg_deliver.h"
 #include "messages/umsg_summary.h"
-#include "pending/account.h"
 #include "pending/admin.h"
 #include "pending/client.h"
 #include "pending/conversation.h"

@@ -1,12 +1,20 @@
 #include "pending/admin.h"
 
+#include "account/cmd_user.h"
+#include "admin/admin_rights.h"
+#include "base/lib_misc.h"
 #include "pending/not_built.h"
+#include "users/user_table.h"
 #include "web/chains.h"
 #include "web/reply.h"
 #include "web/request.h"
 
 bool cmd_admin_save_password(const std::string&) {
     tool_not_built("the administrator's console");
+}
+void cmd_admin_user_modify_do(chan&, int uid) {
+    const Uinf* user = uinfo_find(host_id(), uid);
+    if (cmd_root_check()) user ? cmd_user_setup(*user, false, true) : cmd_ok_lang(false, "No such user");
 }
 void cmd_web_admin_free() {}
 void cmd_generate_help_files() {}

@@ -17,6 +17,7 @@ void cmd_show_ad();
 void ad_init();
 void ad_reload();
 void ad_free();
+void cmd_admin_user_modify_do(chan& c, int uid);  // that user's account, as an administrator sees it
 
 // Installer
 bool install_do();  // true when this process is to go on and become the server

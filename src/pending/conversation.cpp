@@ -33,6 +33,11 @@ bool ugroup_can_take_talk(int, int, int, std::string_view) {
     return false;
 }
 
+void r_ugroup_adding(chan& c, bool) {
+    cmd_not_built(c);
+}
+void ugroup_set_receive_flag(int, int, int, std::string_view, bool) {}
+
 namespace {
 
 const command_table commands{

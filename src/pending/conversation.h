@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+struct chan;
 struct Uinf;
 
 void talk_idle();
@@ -37,3 +38,7 @@ int talk_request_style(int talk_id);  // 0: the partner is asked as soon as the 
 void cmd_send_talk_request(int from_hid, int from_uid, std::string_view from_display, int talk_id, int hid, int uid);
 std::optional<std::string> ugroup_name(int ugid);
 bool ugroup_can_take_talk(int ugid, int from_hid, int from_uid, std::string_view from_display);  // one of its members
+
+// What the account pages ask
+void r_ugroup_adding(chan& c, bool as_admin);
+void ugroup_set_receive_flag(int ugid, int hid, int uid, std::string_view display, bool on);

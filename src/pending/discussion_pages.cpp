@@ -43,6 +43,14 @@ void cmd_check_show_groups_done() {}
 
 void cmd_sub_data(chan&, bool) {}
 
+void r_members_adding(chan& c, bool) {
+    cmd_not_built(c);
+}
+void r_members(chan& c, bool) {
+    cmd_not_built(c);
+}
+void cmd_update_sub_email(int, std::string_view, std::string_view) {}
+
 namespace {
 
 const command_table commands{

@@ -30,3 +30,8 @@ void cmd_tpl_set_item_target();
 void cmd_check_show_groups();  // with the field "show_groups": all of the above
 void cmd_check_show_groups_done();
 void cmd_sub_data(chan& c, bool skip_listen_check);  // for the desktop client
+
+// Where the search for users hands its ticked rows, and where it is left
+void r_members_adding(chan& c, bool as_admin);
+void r_members(chan& c, bool as_admin);
+void cmd_update_sub_email(int uid, std::string_view display, std::string_view address);  // in all his groups

@@ -20,7 +20,6 @@ constexpr size_t max_command_chars = 200, max_request_chars = 4999, max_reply_ch
 constexpr size_t max_unfinished_chars = 9999;  // a longer line is no reply: its request runs out of time
 constexpr size_t pipe_bytes = 65536;
 constexpr int exit_wait_ms = 100;
-constexpr const char* failure_reply = "-ERR External process failed";
 
 struct auth_process {
     spawned child;
@@ -83,7 +82,7 @@ void stop(auth_process& process) {
 // The slot counts as idle even when no new process can be started: the next request fails, and tries again.
 void ex_reset(auth_process& process) {
     emsg("Restarting authentication process instance %d. [%s]\n", slot_of(process), spawn_cmd.c_str());
-    answer(process, failure_reply);
+    answer(process, ex_failure_reply);
     stop(process);
     ex_spawn(process);
 }

@@ -7,6 +7,7 @@
 #include <vector>
 
 constexpr int ex_max_processes = 19;
+constexpr const char* ex_failure_reply = "-ERR External process failed";
 
 void ex_init(int count, std::string_view command);
 int ex_n();

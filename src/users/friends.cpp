@@ -15,10 +15,10 @@
 #include "base/safe_file.h"
 #include "core/identity.h"
 #include "core/ini.h"
-#include "pending/federation.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"
+#include "users/upcalls.h"
 #include "users/user_create.h"
 #include "users/user_prefs.h"
 #include "users/user_table.h"
@@ -151,9 +151,9 @@ void follow_name(friend_entry& entry) {
     if (const Uinf* user = uinfo_find(entry.hid, entry.uid)) entry.display = uinfo_display_guest_translate(user);
 }
 
-friend_list sorted_and_trimmed(int uid, friend_list list) {
+friend_list sorted_and_trimmed(int uid, friend_list list, bool with_hidden) {
     const pref_set prefs = user_prefs_get(uid);
-    if (user_pref_true(prefs, "hide_aged_friends")) {
+    if (!with_hidden && user_pref_true(prefs, "hide_aged_friends")) {
         const int64_t longest_s = day_s * str_to_int(user_pref_get(prefs, "hide_aged_friends_time"));
         std::erase_if(list, [&](const friend_entry& each) { return is_long_absent(each, longest_s); });
     }
@@ -242,15 +242,15 @@ bool user_is_friend(int uid, int friend_hid, int friend_uid, std::string_view ad
     return user_list_find(user_friends_read(uid), friend_hid, friend_uid, address);
 }
 
-friend_list user_get_sorted_friends(int uid) {
+friend_list user_get_sorted_friends(int uid, bool with_hidden) {
     loggedin_entry* session = user_find_online(uid);
-    if (!session) return sorted_and_trimmed(uid, user_friends_read(uid));
+    if (!session || with_hidden) return sorted_and_trimmed(uid, user_friends_current(uid), with_hidden);
     user_build_sorted_and_trimmed_friends(*session);  // names change, and the absent come back, without a word to us
     return session->sorted_friends;
 }
 
 void user_build_sorted_and_trimmed_friends(loggedin_entry& entry) {
-    entry.sorted_friends = sorted_and_trimmed(entry.uid, entry.friends);
+    entry.sorted_friends = sorted_and_trimmed(entry.uid, entry.friends, false);
 }
 
 bool user_friends_write(int uid, friend_list list) {

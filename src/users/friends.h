@@ -59,7 +59,7 @@ friend_list user_friends_current(int uid);  // the session's, else the file's
 bool user_is_friend(int uid, int friend_hid, int friend_uid, std::string_view address);
 
 // By name, with the names and without the long absent as his preferences say.
-friend_list user_get_sorted_friends(int uid);
+friend_list user_get_sorted_friends(int uid, bool with_hidden = false);
 void user_build_sorted_and_trimmed_friends(loggedin_entry& entry);
 
 [[nodiscard]] bool user_friends_write(int uid, friend_list list);

@@ -23,6 +23,7 @@
 
 namespace {
 
+constexpr const char* aborted_reply = "-ERR Aborted";
 constexpr size_t max_requests = 100;
 constexpr int max_process_setting = 100;
 constexpr int free_process_wait_ms = 500;
@@ -166,7 +167,7 @@ void take_replies() {
 // when the settings are whole again.
 void stop_pool() {
     for (auth_request& request : requests)
-        if (request.kind != purpose::write_back && !request.is_done()) request.reply = "-ERR Aborted";
+        if (request.kind != purpose::write_back && !request.is_done()) request.reply = aborted_reply;
     const int64_t limit_ms = lib_milli_time() + free_process_wait_ms;
     while (!std::ranges::all_of(requests, &auth_request::is_done) && lib_milli_time() < limit_ms) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -175,7 +176,7 @@ void stop_pool() {
     }
     ex_shutdown();
     for (auth_request& request : requests)
-        if (!request.is_done()) request.reply = "-ERR Aborted";
+        if (!request.is_done()) request.reply = aborted_reply;
 }
 
 }  // namespace
@@ -259,6 +260,10 @@ bool auth_ex_lookup(std::string_view name, int request_id) {
     if (!words_ok(name)) return false;
     const std::string user = ext_auth_translate_name(name, true);
     return ask(purpose::lookup, "lookup " + user, user, request_id, "");
+}
+
+bool auth_is_programs_refusal(std::string_view text) {
+    return text.starts_with("-ERR") && text != lang_oget(aborted_reply) && text != lang_oget(ex_failure_reply);
 }
 
 bool auth_ex_cmd(std::string line, std::string shown, std::string_view name) {

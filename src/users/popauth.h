@@ -40,6 +40,8 @@ bool auth_check_que(std::string_view name, std::string_view password, int reques
 bool auth_ex_check_que(std::string_view name, std::string_view password, int request_id, std::string_view address);
 bool auth_ex_cookie_check(std::string_view cookie, int request_id, std::string_view address);
 bool auth_ex_lookup(std::string_view name, int request_id);
+// Whether a refusal is the program's own "no", and not that it failed, was stopped or never answered.
+bool auth_is_programs_refusal(std::string_view text);
 // A ready "set" line about that user, and the form of it that may be logged.
 bool auth_ex_cmd(std::string line, std::string shown, std::string_view name);
 

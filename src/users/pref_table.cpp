@@ -104,6 +104,7 @@ constexpr pref_row user_prefs[] = {
     {59, "last_bid", number, both, "0"},
     {60, "num_ugroups", number, both, "0"},
     {61, "todo_visibility", number, both, "0"},
+    {62, "todo_reminder", flag, both, "false"},
 
     // E-mail and other networks
     {80, "forward_to_email", flag, both, "false", lang_mark("Forward messages by e-mail while I am offline"),

@@ -114,6 +114,7 @@ Uinf* user_create3(std::string_view name, std::string_view password, bool guest,
     gmsg({log_id::users, log_id::actions}, "Creating new user [%d:%s]\n", user.uid, lower.c_str());
     uinfo_sets(user, user_text::user, lower);
     uinfo_sets(user, user_text::pass, password);
+    user.pass_changed = !invited;  // an external authentication program is told it, unless it is external_password
     uinfo_seti(user, user_int::gender, 0);
     if (const auto address = address_for(lower)) uinfo_sets(user, user_text::email, *address);
     uinfo_sets(user, user_text::name, display_for(lower));

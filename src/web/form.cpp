@@ -1,6 +1,8 @@
 // The query, URL-encoded bodies and cookies. Multipart bodies are form_mime.cpp's.
 #include "web/form.h"
 
+#include <set>
+
 #include "base/emsg.h"
 #include "base/lib_text.h"
 #include "core/chan.h"
@@ -129,6 +131,22 @@ bool form_value_specified(std::string_view name) {
 
 bool form_true(std::string_view name) {
     return strstri(form_find(name), "on").has_value();
+}
+
+bool form_ticked(std::string_view name) {
+    const std::string& value = form_find(name);
+    return !value.empty() && value != "0" && !equal_nocase(value, "false");
+}
+
+std::vector<int> form_row_numbers() {
+    constexpr std::string_view prefix = "c_i_";
+    std::set<int> rows;
+    const auto take = [&](const tpl_entry& field) {
+        if (field.name.starts_with(prefix)) rows.insert(str_to_int(std::string_view(field.name).substr(prefix.size())));
+    };
+    tpl_list_each(form_vars(), take);
+    tpl_list_each(query_vars(), take);
+    return {rows.begin(), rows.end()};
 }
 
 const std::string& form_findi(std::string_view name, int n) {

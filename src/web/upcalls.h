@@ -8,7 +8,6 @@
 #include "messages/cmd_msg.h"
 #include "messages/umsg_forward.h"
 #include "messages/umsg_summary.h"
-#include "pending/account.h"
 #include "pending/admin.h"
 #include "pending/client.h"
 #include "pending/discussion_pages.h"

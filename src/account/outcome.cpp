@@ -1,0 +1,36 @@
+#include "account/outcome.h"
+
+#include "web/lang.h"
+#include "web/reply.h"
+#include "web/request.h"
+#include "web/tpl.h"
+
+const Uinf* own_account() {
+    if (!local_check()) return nullptr;
+    if (!cur.user.inf) cmd_ok_lang(false, "You must be logged in to do that");
+    return cur.user.inf;
+}
+
+user_result outcome_not_saved() {
+    return {false, lang_get("That could not be saved. The server's disk may be full")};
+}
+
+user_result outcome_not_mailed() {
+    return {false, lang_get("The mail could not be sent. Try again later")};
+}
+
+user_result outcome_no_such_user() {
+    return {false, lang_get("No such user")};
+}
+
+bool outcome_needs_page(const user_result& outcome) {
+    if (cur.is_zelvik_client)
+        outcome_answer(outcome);
+    else
+        tpl_set(outcome.ok ? "notice" : "message", outcome.text);
+    return !cur.is_zelvik_client;
+}
+
+void outcome_answer(const user_result& outcome) {
+    cmd_ok(outcome.ok, cmd_echo(outcome.text));
+}

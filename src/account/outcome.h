@@ -1,0 +1,16 @@
+// outcome.h: how the commands about a user's own account begin and end.
+#pragma once
+
+#include "users/user_check.h"
+
+// The current user's record. Null, and answered, for the console and for a user of another server.
+const Uinf* own_account();
+
+user_result outcome_not_saved();  // the disk has refused
+user_result outcome_not_mailed();
+user_result outcome_no_such_user();
+
+// The desktop client gets the standard answer, and the result is false. For a browser the text becomes the variable
+// "notice" or "message" of the page that the caller goes on to show.
+bool outcome_needs_page(const user_result& outcome);
+void outcome_answer(const user_result& outcome);  // the standard answer, for either
