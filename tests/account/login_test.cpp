@@ -1,0 +1,425 @@
+// The ways in, tried on the real server by their owners and by strangers.
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <filesystem>
+
+#include "support/test_user.h"
+#include "web/chains.h"
+
+namespace {
+
+constexpr const char* wrong_password = "Invalid user or password";
+
+bool is_in(test_user& user) {
+    const std::string body = user.send("get_certificate", {{"user", user.name}}).body;
+    return contains(body, "has no certificate");
+}
+
+bool is_login_page(const http_reply& reply) {
+    return contains(reply.body, "name=\"r_login\"");
+}
+
+std::string all_logs(const test_server& server) {
+    std::string text;
+    for (const auto& file : std::filesystem::directory_iterator(server.path("log")))
+        if (file.is_regular_file()) text += read_file(file.path());
+    return text;
+}
+
+TEST(Login, APasswordOpensASessionAndTheLogoutEndsItForGood) {
+    test_server server("log_debug on 10MB 2 flush\nlog_tcp_data on 10MB 2 flush");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), stranger(server, "nobody");
+    ASSERT_TRUE(ann.create());
+
+    for (const auto& [name, password] : form_fields{{"nobody", "abcdefgh"}, {"ann", "abcdefg"}, {"ann", ""}, {"", ""}}) {
+        EXPECT_FALSE(stranger.login({{"user", name}, {"pass", password}})) << name;
+        EXPECT_TRUE(is_login_page(stranger.last) && contains(stranger.last.body, wrong_password)) << name;
+    }
+    ASSERT_TRUE(ann.login({{"user", " ANN "}}));
+    EXPECT_TRUE(match_of(ann.last.head, "Set-Cookie: TOKEN_1=[0-9]+; path=/; HttpOnly; SameSite=Lax"));
+    EXPECT_TRUE(is_in(ann));
+
+    test_user earlier = ann;
+    ASSERT_TRUE(ann.login());
+    EXPECT_FALSE(is_in(earlier));
+    EXPECT_TRUE(contains(earlier.send("relogin").body, "somewhere else"));
+
+    for (const int signal : {SIGTERM, SIGKILL}) {
+        server.end_by(signal);
+        ASSERT_TRUE(server.start());
+        EXPECT_TRUE(is_in(ann)) << signal;
+    }
+    test_user copy = ann;
+    EXPECT_TRUE(contains(ann.get("cmd_logout=Logout").body, "You have logged out"));
+    EXPECT_FALSE(ann.cookies.contains("TOKEN_1"));
+    EXPECT_FALSE(is_in(copy));
+
+    const std::pair<const char*, const char*> pages[] = {
+        {"https://site.example/bye", "https://site.example/bye"}, {"/bye", "/bye"}, {"javascript:alert(1)", ""}};
+    for (const auto& [page, location] : pages) {
+        ASSERT_TRUE(ann.login({{"after_logout_page", page}}));
+        EXPECT_EQ(ann.send("cmd_logout").header("Location"), location);
+    }
+
+    server.stop();
+    const std::string logs = all_logs(server);
+    for (const std::string& secret : {ann.password, copy.token.substr(4), copy.cookies["TOKEN_1"]})
+        EXPECT_EQ(match_of(logs, "^.*" + secret + ".*$").value_or(""), "");
+}
+
+TEST(Login, ATokenNeedsItsAddressOrItsCookie) {
+    test_server server("local_users_from 127.0.0.*");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), bob(server, "bob", desktop_client);
+    ASSERT_TRUE(ann.join() && bob.join());
+    const auto from = [](test_user user, const char* address, bool with_cookie, const char* version = nullptr) {
+        user.address = address;
+        if (!with_cookie) user.cookies = {{"TOKEN_1", "0"}, {"TOKEN_2", "0"}};
+        if (version) user.version = version;
+        return is_in(user);
+    };
+    EXPECT_TRUE(from(ann, "127.0.0.1", false));
+    EXPECT_FALSE(from(ann, "127.0.0.2", false));
+    EXPECT_FALSE(from(bob, "127.0.0.2", false));
+    EXPECT_FALSE(from(ann, "127.0.1.1", true)) << "where he could not log in";
+    EXPECT_TRUE(from(ann, "127.0.0.2", true));
+    EXPECT_FALSE(from(ann, "127.0.0.1", false)) << "the session has moved";
+
+    server.set("require_cookies true");
+    ASSERT_TRUE(server.reload());
+    EXPECT_FALSE(from(ann, "127.0.0.2", false));
+    EXPECT_FALSE(from(ann, "127.0.0.2", false, desktop_client));
+    EXPECT_TRUE(from(ann, "127.0.0.2", true));
+    EXPECT_TRUE(is_in(bob));
+
+    const std::string number = bob.token.substr(4);
+    for (const std::string& token : {"1_1_" + number, "0_2_" + number, std::string("1_2_0"), std::string("1_2"),
+                                     std::string("1_-4_1"), "1_4294967298_" + number}) {
+        test_user forger = bob;
+        forger.token = token;
+        EXPECT_FALSE(is_in(forger)) << token;
+    }
+
+    ann.address = "127.0.1.1";
+    EXPECT_FALSE(ann.login());
+    EXPECT_TRUE(contains(ann.post({{"cmd", "cmd_setup"}, {"auth_user", "ann"}, {"auth_pass", ann.password}}).body,
+                         "cannot log in from your ip address"));
+
+    EXPECT_EQ(bob.send("cmd_token_user").body, "1 bob\r\n");
+    bob.address = "127.0.0.2";
+    EXPECT_EQ(bob.send("cmd_token_user").body, "0 Invalid Token\r\n");
+}
+
+TEST(Login, GuessersTheBannedAndOneTooManyAreRefused) {
+    test_server server("max_online_users 2");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), bob(server, "bob"), cy(server, "cy", desktop_client);
+    ASSERT_TRUE(ann.create() && bob.create() && cy.create());
+
+    for (int i = 0; i < 5; i++) {
+        EXPECT_FALSE(bob.login({{"user", "Bob"}, {"pass", "guess"}}));
+        bob.post({{"cmd", "cmd_setup"}, {"auth_user", "BOB"}, {"auth_pass", "guess"}});
+    }
+    EXPECT_FALSE(bob.login());
+    EXPECT_TRUE(contains(bob.last.body, "Too many recent failed logins"));
+    bob.address = "127.0.0.2";
+    ASSERT_TRUE(bob.login());
+    EXPECT_FALSE(bob.login({{"reject_if_online", "true"}}));
+    EXPECT_TRUE(is_in(bob));
+
+    ASSERT_TRUE(ann.login());
+    EXPECT_FALSE(cy.login());
+    EXPECT_EQ(cy.last.body,
+              "result failure\r\nmessage Only 2 users are allowed online at a time and that many are already online\r\n");
+
+    server.write("ban.txt", "user=\"bob\" f_banned=\"1\"\n");
+    ASSERT_TRUE(contains(server.command("cmd_set_users_file_" + server.path("ban.txt")), "Modified 1"));
+    EXPECT_FALSE(is_in(bob));
+    EXPECT_FALSE(bob.login());
+    EXPECT_TRUE(contains(bob.last.body, "You have been banned from Parlevo"));
+
+    server.set("use_web_browser_interface false\nmax_online_users 9");
+    ASSERT_TRUE(server.reload());
+    EXPECT_TRUE(ann.login() && cy.login());
+    cy.version = "";
+    EXPECT_FALSE(cy.login());
+}
+
+TEST(Login, ABrowserIsKeptLoggedInWithoutKeepingThePassword) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann");
+    ASSERT_TRUE(ann.join());
+    EXPECT_TRUE(is_login_page(ann.visit("/")));
+
+    ASSERT_TRUE(ann.login({{"remember", "on"}}));
+    EXPECT_TRUE(match_of(ann.last.head, "qz_pass=[a-z]{40}; path=/; expires=.*; HttpOnly"));
+    const std::string first = ann.token;
+    ASSERT_TRUE(ann.take_token(ann.visit("/")));
+    EXPECT_EQ(ann.token, first) << "a second window shares the session";
+    ann.cookies.erase("TOKEN_1");
+    EXPECT_FALSE(ann.take_token(ann.visit("/?cmd=cmd_setup"))) << "no link runs a command by the cookie alone";
+    ASSERT_TRUE(ann.take_token(ann.visit("/parlevo")));
+    EXPECT_TRUE(ann.token != first && is_in(ann));
+
+    test_user elsewhere(server, "ann");
+    const std::function<void()> ends[] = {
+        [&] { ann.logout(); },
+        [&] { elsewhere.login(), ann.logout(); },  // with a token that is no longer good
+        [&] { ann.password += "x", ann.create(); },
+    };
+    for (const auto& end : ends) {
+        ASSERT_TRUE(ann.login({{"remember", "on"}}));
+        test_user thief = ann;
+        end();
+        EXPECT_TRUE(is_login_page(thief.visit("/")));
+        EXPECT_TRUE(contains(thief.last.body, "value=\"ann\""));
+        EXPECT_FALSE(thief.cookies.contains("qz_pass"));
+    }
+}
+
+TEST(Login, TheFormPassesOnOnlyAPageThatShows) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    const std::pair<const char*, bool> pages[] = {
+        {"cmd=user_list&hid=1&uid=2", true},
+        {"cmd=r_delete_user&uid=2", false},
+        {"cmd=user_list&r_delete_user=1&uid=2", false},
+        {"cmd=user_list&cmd=r_delete_user", false},
+        {"cmd=user_list&set_user_pref_forward_to_email=1", false},
+        {"cmd=user_list&uid=2#", false},
+        {"cmd=user_list&display=x%26cmd%3Dr_delete_user", true},
+    };
+    for (const auto& [page, passed] : pages) {
+        const std::string body = server.get("/?" + form_text({{"cmd", "cmd_login"}, {"after_login_page", page}})).body;
+        EXPECT_EQ(contains(body, "name=\"after_login_page\""), passed) << page;
+    }
+}
+
+TEST(Login, APasswordInPlaceOfATokenServesOneRequestOfAnyKind) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), bob(server, "bob");
+    ASSERT_TRUE(ann.create() && bob.create());
+    const auto ask = [&](form_fields fields, const std::string& password = "abcdefgh") {
+        fields.insert(fields.end(), {{"auth_user", "bob"}, {"auth_pass", password}});
+        return bob.post(fields);
+    };
+    EXPECT_TRUE(contains(ask({{"cmd", "cmd_prefs"}}, "guess").body, wrong_password));
+    ask({{"cmd", "cmd_prefs"}, {"set_user_pref_online_msg", "Hello"}, {"set_user_pref_num_ugroups", "-50"}});
+    const std::string prefs = server.read("users/u0/2/info.dat");
+    EXPECT_TRUE(contains(prefs, "Hello") && !contains(prefs, "-50")) << prefs;
+
+    // Nobody is logged in, so no handler finds a session to lean on.
+    for (const chain each : {chain::any_user, chain::local_user, chain::admin_user}) {
+        for (const command_row& row : chain_rows(each)) {
+            for (const char* version : {"", desktop_client}) {
+                const http_reply reply = ask({{"cmd", std::string(row.name)}, {"v1", version}});
+                ASSERT_FALSE(reply.head.empty()) << row.name;
+                EXPECT_FALSE(bob.take_token(reply)) << row.name;
+            }
+        }
+    }
+}
+
+TEST(Login, GuestsGetAFreshAccountAndNeverSomebodyElses) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), owner(server, "guest2"), guest(server, "guest");
+    guest.password = "";
+    const auto allow_guests = [&](int count) {
+        server.set("guest_logins " + std::to_string(count));
+        ASSERT_TRUE(server.reload());
+    };
+    const auto refusal = [&](const char* name, const char* password = "") {
+        test_user other = guest;
+        return other.login({{"user", name}, {"pass", password}}) ? "admitted" : other.last.body;
+    };
+    allow_guests(3);
+    EXPECT_FALSE(contains(server.get("/").body, "as a guest"));
+    EXPECT_TRUE(contains(refusal("guest"), "Must create administrator"));
+    allow_guests(0);
+    ASSERT_TRUE(ann.create() && owner.create());
+    allow_guests(3);
+    EXPECT_TRUE(contains(server.get("/").body, "as a guest"));
+    EXPECT_TRUE(contains(refusal("guest2"), wrong_password));
+    EXPECT_TRUE(contains(refusal("guest4"), "Too many guests"));
+    EXPECT_TRUE(contains(refusal("guest99999999999"), "Too many guests"));
+
+    ASSERT_TRUE(guest.login({{"user", "Guest1"}, {"remember", "on"}}));
+    EXPECT_FALSE(guest.cookies.contains("qz_pass"));
+    EXPECT_TRUE(contains(refusal("guest1"), "already logged in"));
+    test_user second = guest;
+    ASSERT_TRUE(second.login());
+    EXPECT_TRUE(contains(second.last.body, "Guest 3"));
+    EXPECT_TRUE(contains(refusal("guest"), "Too many guests"));
+    EXPECT_FALSE(contains(server.get("/").body, "as a guest"));
+    EXPECT_TRUE(owner.login());
+
+    guest.send("set_my_certificate", {{"certificate", "left behind"}, {"set_user_pref_message_signature", "Bye"}});
+    const std::string prefs = "users/u0/" + std::to_string(guest.uid) + "/info.dat";
+    ASSERT_TRUE(contains(server.read(prefs), "Bye"));
+    guest.logout();
+    ASSERT_TRUE(guest.login());
+    EXPECT_FALSE(contains(server.read(prefs), "Bye"));
+    EXPECT_FALSE(contains(ann.login() ? ann.send("get_certificate", {{"user", "guest1"}}).body : "", "left behind"));
+
+    EXPECT_TRUE(contains(refusal("guest", "extauthed"), "Guest administrator password wrong"));
+    EXPECT_EQ(refusal("guest", "zovav"), "admitted");
+    EXPECT_EQ(refusal("guest7", "zovav"), "admitted");
+    guest.address = "127.0.0.2";
+    EXPECT_TRUE(contains(refusal("guest", "zovav"), "can't be performed from your ip address [127.0.0.2]"));
+    allow_guests(0);
+    for (const char* password : {"", "extauthed", "zovav"})
+        EXPECT_TRUE(contains(refusal("guest7", password), wrong_password));
+}
+
+TEST(Login, TheWordOfAnExternalProgramCountsOnlyForItsOwnUsers) {
+    test_server server("auth_check_cookie site\nauth_append @x.example");
+    server.write("auth.sh", R"(while read -r what name word rest; do case "$what $word" in
+        "check right") echo "+OK $name x display=\"From Outside\"" ;;
+        "cookie_check good"*) echo "+OK $name x cy@x.example right" ;;
+        exit*) exit ;;
+        *) echo "-ERR no" ;; esac; done)");
+    server.set("authent_process /bin/sh " + server.path("auth.sh"));
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), bob(server, "Bob"), cy(server, "cy");
+    bob.password = "right";
+    ASSERT_TRUE(bob.login({{"remember", "on"}}));
+    EXPECT_TRUE(contains(bob.last.body, "From Outside"));
+    const int uid = bob.uid;
+    ASSERT_TRUE(bob.login({{"user", "bob@x.example"}, {"remember", "on"}}));
+    EXPECT_EQ(bob.uid, uid);
+    EXPECT_TRUE(contains(bob.post({{"cmd", "get_certificate"}, {"user", "bob"}, {"auth_user", "bob"}, {"auth_pass", "right"}}).body,
+                         "has no certificate"));
+
+    server.stop();
+    ASSERT_TRUE(server.start());
+    bob.cookies.erase("TOKEN_1");
+    EXPECT_TRUE(bob.take_token(bob.visit("/")) && is_in(bob)) << "the remembered password went to the program";
+
+    EXPECT_TRUE(is_login_page(cy.visit("/?cmd=cmd_cookie_login")));
+    cy.cookies["site"] = "bad";
+    EXPECT_TRUE(contains(cy.visit("/?cmd=cmd_cookie_login").body, "-ERR no"));
+    cy.cookies["site"] = "good";
+    EXPECT_TRUE(cy.take_token(cy.visit("/?cmd=cmd_cookie_login")) && is_in(cy));
+
+    server.set("guest_logins 1");
+    ASSERT_TRUE(server.reload());
+    ASSERT_TRUE(ann.login({{"user", "guest"}, {"pass", ""}}));
+    for (const std::string& name : {std::string("guest1@x.example"), std::string("a<b"), std::string(60, 'a')})
+        EXPECT_FALSE(ann.login({{"user", name}, {"pass", "right"}})) << name;
+
+    for (int i = 0; i < 10; i++) ann.login({{"user", i % 2 ? "DAN" : "dan@x.example"}, {"pass", "guess"}});
+    EXPECT_FALSE(ann.login({{"user", "dan"}, {"pass", "right"}}));
+    EXPECT_TRUE(contains(ann.last.body, "Too many recent failed logins"));
+}
+
+TEST(Login, ALoginIsPassedOnByAFileAndAKeyAndOnlyOnce) {
+    test_server server("auto_login 3 http://$(server)/parlevo $(workarea) show=inbox");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), visitor(server, "ann");
+    ASSERT_TRUE(ann.join());
+    const auto pass_on = [&] {
+        const std::string link = ann.send("send_auto_login", {{"n", "3"}}).header("Location");
+        return match_of(link, "^http://test.example(/parlevo.cmd=auto_login&.*)&show=inbox$").value_or("none");
+    };
+    const auto file_of = [&](const std::string& link) {
+        return server.path("work/" + match_of(link, "pf_[0-9]+").value() + ".tmp");
+    };
+    const auto admits = [&](const std::string& link) { return visitor.take_token(visitor.visit(link)); };
+
+    std::string link = pass_on();
+    const std::string key = match_of(link, "pass_key=(.*)").value(), bytes = read_file(file_of(link));
+    EXPECT_FALSE(contains(bytes, ann.password));
+    EXPECT_TRUE(contains(server.tool({"-autologintest", file_of(link), key}).output, "user=ann\npassword=********\n"));
+    EXPECT_FALSE(admits(link.substr(0, link.find("&pass_key"))));
+    EXPECT_FALSE(admits(link)) << "a wrong try has spent the file";
+
+    link = pass_on();
+    std::filesystem::last_write_time(file_of(link), std::filesystem::file_time_type::clock::now() - 901s);
+    EXPECT_FALSE(admits(link));
+
+    for (const char* name : {"work/attach7.tmp", "pf_1.tmp", "work/p_ann.tmp"}) server.write(name, bytes);
+    for (const char* name : {"attach7", "../pf_1", "pf_/../../pf_1"})
+        EXPECT_FALSE(admits("/?cmd=auto_login&pass_key=" + key + "&pass_file=" + name)) << name;
+    EXPECT_TRUE(server.exists("work/attach7.tmp") && server.exists("pf_1.tmp"));
+
+    link = pass_on();
+    for (const char* command : {"send_auto_login", "to_webmail", "to_brindle"})
+        EXPECT_TRUE(contains(ann.send(command, {{"n", "4"}}).body, "not set up here")) << command;
+    EXPECT_TRUE(admits("/?cmd=auto_login&user=ann&pass_key=" + key));
+    EXPECT_TRUE(admits(link) && is_in(visitor));
+    EXPECT_FALSE(admits(link));
+}
+
+TEST(Login, ADesktopClientListensAndHearsOfItsFriends) {
+    test_server server("client_open_group_window 12\nonline_expire 1 second");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), bob(server, "bob", desktop_client);
+    ASSERT_TRUE(ann.create() && bob.join());
+    for (const char* line : {"^result success", "^my_uid 2", "^my_details .*0.cbob", "^open_group 12", "^prefs "})
+        EXPECT_TRUE(match_of(bob.last.body, line)) << line << " in\n" << bob.last.body;
+    EXPECT_FALSE(contains(bob.last.head, "Set-Cookie"));
+
+    connection pushes = bob.listen();
+    EXPECT_TRUE(contains(bob.last.body, "listen connection"));
+    ASSERT_TRUE(ann.login());
+    EXPECT_TRUE(contains(read_reply(pushes).body, "TYPE friend 1:1:2:"));
+    EXPECT_TRUE(contains(read_reply(pushes).body, "TYPE friend 1:1:1:")) << "she was silent, and he is connected";
+    EXPECT_TRUE(contains(ann.send("cmd_updates").body, "Invalid Request"));
+    EXPECT_TRUE(contains(read_reply(pushes).body, "TYPE friend 1:1:2:"));
+
+    listener port;
+    const auto offer = [&](const char* addresses) {
+        return bob.send("cmd_updates", {{"lport", std::to_string(port.port())}, {"ctok", "42"}, {"ips", addresses}}).body;
+    };
+    EXPECT_TRUE(contains(offer("10.0.0.9 127.0.0.1"), "listen port"));
+    pushes.read_all();
+    EXPECT_TRUE(pushes.ended());
+    EXPECT_TRUE(contains(offer("10.0.0.9"), "listen connection"));
+    EXPECT_TRUE(contains(bob.send("cmd_noupdates").body, "listen none"));
+
+    connection again = bob.listen();
+    ASSERT_TRUE(bob.login());
+    again.read_all();
+    EXPECT_TRUE(again.ended()) << "the connection of the old token hears no more";
+}
+
+TEST(Login, OtherServersAreAnsweredAndAsked) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann", desktop_client);
+    ASSERT_TRUE(ann.join());
+    EXPECT_TRUE(contains(ann.send("set_my_certificate", {{"certificate", std::string(10'000, 'c')}}).body, "too long"));
+    ann.send("set_my_certificate", {{"certificate", "line 1\nline 2"}});
+    EXPECT_EQ(ann.send("get_certificate", {{"user", "ANN"}}).body, "result success\r\nmessage line 1\\nline 2\r\n");
+
+    const std::string number = ann.token.substr(4);
+    const struct {
+        const char* command;
+        form_fields fields;
+        const char* answer;
+    } cases[] = {
+        {"user_lookup", {{"uid", "1"}, {"tok", number}}, "^1 v:4\\|h:1\\|u:1\\|0:ann\\|[^1]"},
+        {"user_lookup", {{"uid", "1"}, {"tok", "0"}}, "^0 User lookup failed"},
+        {"user_list", {{"uid", "1"}, {"ask_uid", "5"}}, "^1 1 v:4\\|h:1\\|u:1\\|0:ann\\|[^1]"},
+        {"user_list", {{"uid", "9"}}, "^0 No such user \\(1:9\\)"},
+        {"get_uname", {{"uname_or_uid", "1"}}, "^1 1 ann"},
+        {"get_uname", {{"uname_or_uid", "bob"}}, "^0 No such user"},
+        {"get_certificate", {{"uname", "ann"}}, "^1 1 line 1.nline 2"},
+    };
+    for (auto [command, fields, answer] : cases) {
+        fields.insert(fields.end(), {{"cmd", "host_cmd"}, {"host_id", "2"}, {"host_cmd", command}});
+        const std::string body = server.post(fields).body;
+        EXPECT_TRUE(match_of(body, answer) && count_of(body, "\n") == 1) << command << ": " << body;
+    }
+
+    EXPECT_TRUE(contains(ann.send("get_certificate", {{"user", "far"}, {"hid", "2"}}).body, "No such host 2"));
+    ann.token = "2_1_" + number;
+    EXPECT_TRUE(contains(ann.send("cmd_setup").body, "Could not authenticate you with your home Parlevo server - No such"));
+}
+
+}  // namespace
