@@ -26,7 +26,9 @@
 #include "users/uinfo.h"
 #include "users/user_login.h"
 #include "web/chains.h"
+#include "web/decode.h"
 #include "web/form.h"
+#include "web/tpl.h"
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/request.h"
@@ -145,6 +147,17 @@ const command_table commands{
 };
 
 }  // namespace
+
+void cmd_auto_login_links_cb() {
+    if (!ini_true(setting::auto_login_links) || uinfo_is_guest(cmd_cur_inf())) return;
+    for (const std::string& line : ini_multi(setting::auto_login)) {
+        const std::string url = expand(get_word(line, 1));
+        const std::string_view page = str_trim_right(str_until(url, "?"), "/");
+        tpl_set("application_name", str_until(lib_file_name(page), "."));
+        tpl_set_cmd("application_ref", "send_auto_login", "&n=%s", ref_encode(get_word(line, 0)).c_str());
+        tpl_show_cb();
+    }
+}
 
 void cmd_send_auto_login_do(chan& c, std::string_view url, std::string_view work_dir, std::string_view extra,
                             std::string_view name, std::string_view password) {

@@ -7,6 +7,9 @@
 
 struct chan;
 
+// A row callback of the menu, when the setting auto_login_links is on: application_ref and application_name.
+void cmd_auto_login_links_cb();
+
 // Redirects to `url`, after leaving the name and password in `work_dir`. $(server), $(parlevo_path) and $(workarea)
 // are filled in; `extra` is added to the query.
 void cmd_send_auto_login_do(chan& c, std::string_view url, std::string_view work_dir, std::string_view extra,

@@ -130,12 +130,27 @@ void r_login(chan& c) {
     });
 }
 
+// Any site can send a visitor here, and his browser brings the cookie by itself. So of the link's fields, which could
+// set his preferences or name a command to run, only those about the frame are left.
+void keep_harmless_fields(chan& c) {
+    std::vector<std::pair<const char*, std::string>> kept{{"after_login_page", cmd_login_next_page()}};
+    for (const char* field : {"after_logout_page", "hide_menu_and_friends", "new_window", "window_title"})
+        kept.emplace_back(field, form_find(field));
+    form_and_query_clear();
+    tpl_clear_override();
+    for (const auto& [field, value] : kept) form_add(field, value);
+    cmd_read_client(c);
+}
+
 void cmd_cookie_login(chan& c) {
     const std::string& name = ini_get(setting::auth_check_cookie);
     const std::string cookie = name.empty() ? "" : cookie_find(&c, name);
     if (!auth_is_external() || cookie.empty()) return cmd_login(c);
-    if (cmd_login_address_ok(c))
-        user_cookie_login(cookie, c, [&c](const login_result& login) { cmd_login_finish(c, login); });
+    if (!cmd_login_address_ok(c)) return;
+    user_cookie_login(cookie, c, [&c](const login_result& login) {
+        keep_harmless_fields(c);
+        cmd_login_finish(c, login);
+    });
 }
 
 // Not "javascript:" and its kind.

@@ -23,7 +23,7 @@
 namespace {
 
 // The page after the login is asked for with the user's token, and a stranger may have written the link that names it.
-// So the form passes on only those that show something.
+// So only those that show something are passed on.
 constexpr std::string_view showing_commands[] = {
     "cmd_main_window",
     "cmd_list_groups",
@@ -107,8 +107,7 @@ void cmd_login(chan& c) {
         tpl_set("remember", "checked");
     }
     tpl_check_reset("remember");
-    const std::string& next_page = form_find("after_login_page");
-    tpl_set_if("after_login_page", only_shows(next_page), next_page);
+    tpl_set("after_login_page", cmd_login_next_page());
     tpl_set_on("can_fetch_password", cmd_can_fetch_password());
     set_choices(c);
     cmd_login_set_guest_to_group_refs();
@@ -118,6 +117,11 @@ void cmd_login(chan& c) {
 void cmd_login_cached(chan& c) {
     imsg("cmd_login_cached(%d)\n", c.id);
     cmd_login(c);
+}
+
+std::string cmd_login_next_page() {
+    const std::string& page = form_find("after_login_page");
+    return only_shows(page) ? page : "";
 }
 
 void cmd_login_refused(chan& c, std::string_view reason) {

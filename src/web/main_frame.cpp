@@ -114,6 +114,7 @@ void set_menu_vars() {
     tpl_set_on("show_webmail_link", webmail);
     tpl_set_on("show_brindle_link", webmail && !tollmere_get_setting("g_brindle_links").empty());
     tpl_set_callback(r_friends_cb);
+    tpl_set_callback1(cmd_auto_login_links_cb);
 }
 
 void cmd_quick_menu(chan&) {

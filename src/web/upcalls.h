@@ -1,6 +1,7 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
 
+#include "account/auto_login.h"
 #include "account/cmd_friends.h"
 #include "account/cmd_login.h"
 #include "account/cmd_user.h"

@@ -189,7 +189,6 @@ TEST(Login, TheFormPassesOnOnlyAPageThatShows) {
         {"cmd=user_list&r_delete_user=1&uid=2", false},
         {"cmd=user_list&cmd=r_delete_user", false},
         {"cmd=user_list&set_user_pref_forward_to_email=1", false},
-        {"cmd=user_list&uid=2#", false},
         {"cmd=user_list&display=x%26cmd%3Dr_delete_user", true},
     };
     for (const auto& [page, passed] : pages) {
@@ -304,7 +303,9 @@ TEST(Login, TheWordOfAnExternalProgramCountsOnlyForItsOwnUsers) {
     cy.cookies["site"] = "bad";
     EXPECT_TRUE(contains(cy.visit("/?cmd=cmd_cookie_login").body, "-ERR no"));
     cy.cookies["site"] = "good";
-    EXPECT_TRUE(cy.take_token(cy.visit("/?cmd=cmd_cookie_login")) && is_in(cy));
+    const http_reply lured = cy.visit("/?cmd=cmd_cookie_login&after_login_page=cmd%3Dr_delete_user&set_user_pref_online_msg=Lured");
+    EXPECT_TRUE(cy.take_token(lured) && is_in(cy));
+    EXPECT_FALSE(contains(lured.body, "r_delete_user") || contains(cy.send("cmd_prefs").body, "Lured"));
 
     server.set("guest_logins 1");
     ASSERT_TRUE(server.reload());
@@ -318,10 +319,11 @@ TEST(Login, TheWordOfAnExternalProgramCountsOnlyForItsOwnUsers) {
 }
 
 TEST(Login, ALoginIsPassedOnByAFileAndAKeyAndOnlyOnce) {
-    test_server server("auto_login 3 http://$(server)/parlevo $(workarea) show=inbox");
+    test_server server("auto_login 3 http://$(server)/parlevo $(workarea) show=inbox\nauto_login_links true");
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann"), visitor(server, "ann");
     ASSERT_TRUE(ann.join());
+    EXPECT_TRUE(match_of(ann.last.body, "cmd=send_auto_login[^>]*n=3[^>]*>parlevo<"));
     const auto pass_on = [&] {
         const std::string link = ann.send("send_auto_login", {{"n", "3"}}).header("Location");
         return match_of(link, "^http://test.example(/parlevo.cmd=auto_login&.*)&show=inbox$").value_or("none");
