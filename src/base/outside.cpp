@@ -29,10 +29,14 @@ std::string_view name_at_end(std::string_view before) {
     return before.substr(begin);
 }
 
+bool is_secret(std::string_view name) {
+    return secret_field_name(name) || name == "tok" || name.starts_with("TOKEN_");
+}
+
 // In a multipart form:  form-data; name="password" CR LF CR LF value CR LF --boundary
 stretch multipart_value(std::string_view text, size_t name_begin) {
     std::string_view name = str_until(text.substr(name_begin), "\"\r\n");
-    size_t head_end = secret_field_name(name) ? text.find("\r\n\r\n", name_begin) : text.npos;
+    size_t head_end = is_secret(name) ? text.find("\r\n\r\n", name_begin) : text.npos;
     if (head_end == text.npos) return {};
     return rest_of_line(text, head_end + 4);
 }
@@ -41,9 +45,10 @@ stretch multipart_value(std::string_view text, size_t name_begin) {
 stretch field_value(std::string_view text, size_t equals) {
     std::string_view before = text.substr(0, equals);
     if (before.ends_with("; name") && text.substr(equals).starts_with("=\"")) return multipart_value(text, equals + 2);
+    if (before.ends_with("name=\"tok\" value")) return rest_of_line(text, equals + 1);
 
     std::string_view name = name_at_end(before);
-    if (!secret_field_name(name) && name != "tok" && !name.starts_with("TOKEN_")) return {};
+    if (!is_secret(name)) return {};
     before.remove_suffix(name.size());
     if (!before.ends_with(' ')) return {equals + 1, std::min(text.find_first_of("&\r\n", equals), text.size())};
     size_t end = equals + 1;
@@ -68,6 +73,7 @@ bool ends_with_login_word(std::string_view before) {
     case 's':
         return before.ends_with("PASS") || lib_stri_ends_with(before, "authinfo pass") || before.ends_with("\nprefs") ||
                before.ends_with("\npref_jabber_gateways");
+    case 'k': return before.ends_with("\ntok");  // in the desktop client's login data
     case 'n': return lib_stri_ends_with(before, "auth plain") || lib_stri_ends_with(before, "authorization");
     default: return false;
     }

@@ -278,7 +278,7 @@ TEST(Login, GuestsGetAFreshAccountAndNeverSomebodyElses) {
 TEST(Login, TheWordOfAnExternalProgramCountsOnlyForItsOwnUsers) {
     test_server server("auth_check_cookie site\nauth_append @x.example");
     server.write("auth.sh", R"(while read -r what name word rest; do case "$what $word" in
-        "check right") echo "+OK $name x display=\"From Outside\"" ;;
+        "check right") echo "+OK $name x y display=\"From Outside\"" ;;
         "cookie_check good"*) echo "+OK $name x cy@x.example right" ;;
         exit*) exit ;;
         *) echo "-ERR no" ;; esac; done)");

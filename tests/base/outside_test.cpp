@@ -9,6 +9,7 @@ using namespace std::string_literals;
 TEST(Outside, SecretsAreMaskedAndNothingElse) {
     const std::pair<std::string, std::string> cases[] = {
         {"?tok=1_2_345&ctok=6", "?tok=*******&ctok=6"},
+        {"result success\r\ntok 1_2_3\r\n", "result success\r\ntok *****\r\n"},
         {"Cookie: TOKEN_2=345; LANG=x", "Cookie: TOKEN_2=***; LANG=x"},
         {"user=bob&pass=abc&cmd=login", "user=bob&pass=***&cmd=login"},
         {"a=1&pwd=x&b=2&pwd=yy", "a=1&pwd=*&b=2&pwd=**"},
