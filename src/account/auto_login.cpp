@@ -28,10 +28,10 @@
 #include "web/chains.h"
 #include "web/decode.h"
 #include "web/form.h"
-#include "web/tpl.h"
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/tpl.h"
 
 namespace {
 

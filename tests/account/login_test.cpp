@@ -33,7 +33,8 @@ TEST(Login, APasswordOpensASessionAndTheLogoutEndsItForGood) {
     test_user ann(server, "ann"), stranger(server, "nobody");
     ASSERT_TRUE(ann.create());
 
-    for (const auto& [name, password] : form_fields{{"nobody", "abcdefgh"}, {"ann", "abcdefg"}, {"ann", ""}, {"", ""}}) {
+    for (const auto& [name, password] :
+         form_fields{{"nobody", "abcdefgh"}, {"ann", "abcdefg"}, {"ann", ""}, {"", ""}}) {
         EXPECT_FALSE(stranger.login({{"user", name}, {"pass", password}})) << name;
         EXPECT_TRUE(is_login_page(stranger.last) && contains(stranger.last.body, wrong_password)) << name;
     }
@@ -131,8 +132,9 @@ TEST(Login, GuessersTheBannedAndOneTooManyAreRefused) {
 
     ASSERT_TRUE(ann.login());
     EXPECT_FALSE(cy.login());
-    EXPECT_EQ(cy.last.body,
-              "result failure\r\nmessage Only 2 users are allowed online at a time and that many are already online\r\n");
+    EXPECT_EQ(
+        cy.last.body,
+        "result failure\r\nmessage Only 2 users are allowed online at a time and that many are already online\r\n");
 
     server.write("ban.txt", "user=\"bob\" f_banned=\"1\"\n");
     ASSERT_TRUE(contains(server.command("cmd_set_users_file_" + server.path("ban.txt")), "Modified 1"));
@@ -291,8 +293,9 @@ TEST(Login, TheWordOfAnExternalProgramCountsOnlyForItsOwnUsers) {
     const int uid = bob.uid;
     ASSERT_TRUE(bob.login({{"user", "bob@x.example"}, {"remember", "on"}}));
     EXPECT_EQ(bob.uid, uid);
-    EXPECT_TRUE(contains(bob.post({{"cmd", "get_certificate"}, {"user", "bob"}, {"auth_user", "bob"}, {"auth_pass", "right"}}).body,
-                         "has no certificate"));
+    EXPECT_TRUE(contains(
+        bob.post({{"cmd", "get_certificate"}, {"user", "bob"}, {"auth_user", "bob"}, {"auth_pass", "right"}}).body,
+        "has no certificate"));
 
     server.stop();
     ASSERT_TRUE(server.start());
@@ -303,7 +306,8 @@ TEST(Login, TheWordOfAnExternalProgramCountsOnlyForItsOwnUsers) {
     cy.cookies["site"] = "bad";
     EXPECT_TRUE(contains(cy.visit("/?cmd=cmd_cookie_login").body, "-ERR no"));
     cy.cookies["site"] = "good";
-    const http_reply lured = cy.visit("/?cmd=cmd_cookie_login&after_login_page=cmd%3Dr_delete_user&set_user_pref_online_msg=Lured");
+    const http_reply lured =
+        cy.visit("/?cmd=cmd_cookie_login&after_login_page=cmd%3Dr_delete_user&set_user_pref_online_msg=Lured");
     EXPECT_TRUE(cy.take_token(lured) && is_in(cy));
     EXPECT_FALSE(contains(lured.body, "r_delete_user") || contains(cy.send("cmd_prefs").body, "Lured"));
 
@@ -376,7 +380,8 @@ TEST(Login, ADesktopClientListensAndHearsOfItsFriends) {
 
     listener port;
     const auto offer = [&](const char* addresses) {
-        return bob.send("cmd_updates", {{"lport", std::to_string(port.port())}, {"ctok", "42"}, {"ips", addresses}}).body;
+        return bob.send("cmd_updates", {{"lport", std::to_string(port.port())}, {"ctok", "42"}, {"ips", addresses}})
+            .body;
     };
     EXPECT_TRUE(contains(offer("10.0.0.9 127.0.0.1"), "listen port"));
     pushes.read_all();
@@ -421,7 +426,8 @@ TEST(Login, OtherServersAreAnsweredAndAsked) {
 
     EXPECT_TRUE(contains(ann.send("get_certificate", {{"user", "far"}, {"hid", "2"}}).body, "No such host 2"));
     ann.token = "2_1_" + number;
-    EXPECT_TRUE(contains(ann.send("cmd_setup").body, "Could not authenticate you with your home Parlevo server - No such"));
+    EXPECT_TRUE(
+        contains(ann.send("cmd_setup").body, "Could not authenticate you with your home Parlevo server - No such"));
 }
 
 }  // namespace

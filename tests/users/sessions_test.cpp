@@ -99,7 +99,8 @@ TEST_F(Sessions, ANewAccountStartsWithFriends) {
 
 TEST_F(Sessions, ASilentSessionEndsAndItsTokenBringsItBackForADay) {
     const int uid = account("ann").uid;
-    loggedin_entry* session = &user_login_complete(*uinfo_find(1, uid), "", login_state_idle, {0x0a000001, true, desktop});
+    loggedin_entry* session =
+        &user_login_complete(*uinfo_find(1, uid), "", login_state_idle, {0x0a000001, true, desktop});
     const int token = session->token;
     session->after_logout_page = std::string(300, 'p');
     session->override_check_main_window = "last";
