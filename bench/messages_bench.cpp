@@ -1,0 +1,163 @@
+// The message store: deliveries per second beside SQLite's inserts of the same rows, and what listing, reading and
+// sending cost in a small mailbox and in a large one. Deliveries pass every check and write the default logs, and the
+// time includes saving the summaries.
+#include <sqlite3.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <functional>
+
+#include "base/lib_misc.h"
+#include "base/lib_time.h"
+#include "messages/umsg_change.h"
+#include "messages/umsg_deliver.h"
+#include "messages/umsg_list.h"
+#include "messages/umsg_summary.h"
+#include "support/data_dir.h"
+#include "users/user_table.h"
+#include "users/users_file.h"
+
+namespace {
+
+constexpr int sender = 1, user_count = 1'200;
+constexpr int rounds = 7, page_size = 25;
+const std::string text(200, 'x');
+
+FILE* report;  // the standard output is the server's console
+
+void require(bool done, const char* what) {
+    if (done) return;
+    fprintf(report, "FAILED: %s\n", what);
+    exit(1);
+}
+
+using step = std::function<void(int)>;
+
+// Microseconds for one step of each. They take turns, and the best round counts: others use the machine too.
+std::pair<double, double> side_by_side(int steps, const step& a, const step& b) {
+    const auto time_of = [&](const step& once, int round) {
+        const auto start = std::chrono::steady_clock::now();
+        time_t second = time_now();
+        for (int i = 0; i < steps; i++) {
+            once(round * steps + i);
+            if (i % 100 == 0 && std::exchange(second, time_now()) != time_now()) umsg_idle();
+        }
+        umsg_idle();
+        return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count() / steps;
+    };
+    std::pair best{1e9, 1e9};
+    for (int round = 0; round < rounds; round++)
+        best = {std::min(best.first, time_of(a, round)), std::min(best.second, time_of(b, round))};
+    return best;
+}
+
+void deliver(int uid) {
+    umessage_parameters request;
+    request.from_hid = request.to_hid = host_id();
+    request.from_uid = sender;
+    request.from_display = "Ann";
+    request.to_uid = uid;
+    request.subject = "Lunch";
+    request.text = text;
+    require(bool(umessage_addf5(request)), "a delivery");
+}
+
+// A table that can do what the store does: find a user's message by its id, and list his messages in order.
+class sqlite_store {
+public:
+    explicit sqlite_store(const std::string& path) {
+        const char* schema = "PRAGMA journal_mode=WAL; PRAGMA synchronous=OFF;"
+                             "CREATE TABLE message(id INTEGER PRIMARY KEY, owner INT, from_hid INT, from_uid INT, time INT,"
+                             " state INT, from_display TEXT, to_display TEXT, subject TEXT, text TEXT);"
+                             "CREATE INDEX by_owner ON message(owner, id);";
+        const char* insert = "INSERT INTO message VALUES(NULL, ?, 1, 1, ?, 0, 'Ann', 'Bob', 'Lunch', ?)";
+        require(sqlite3_open(path.c_str(), &db_) == SQLITE_OK &&
+                    sqlite3_exec(db_, schema, nullptr, nullptr, nullptr) == SQLITE_OK &&
+                    sqlite3_prepare_v2(db_, insert, -1, &insert_, nullptr) == SQLITE_OK,
+                "opening SQLite");
+    }
+    ~sqlite_store() {
+        sqlite3_finalize(insert_);
+        sqlite3_close(db_);
+    }
+
+    void insert(int uid) {
+        sqlite3_bind_int(insert_, 1, uid);
+        sqlite3_bind_int64(insert_, 2, time_now());
+        sqlite3_bind_text(insert_, 3, text.data(), static_cast<int>(text.size()), SQLITE_STATIC);
+        require(sqlite3_step(insert_) == SQLITE_DONE && sqlite3_reset(insert_) == SQLITE_OK, "an insert");
+    }
+
+private:
+    sqlite3* db_ = nullptr;
+    sqlite3_stmt* insert_ = nullptr;
+};
+
+void add_users() {
+    uinfo_hash_load();
+    for (int uid = 1; uid <= user_count; uid++) {
+        Uinf user{.hid = host_id(), .uid = uid};
+        uinfo_sets(user, user_text::user, "user" + std::to_string(uid));
+        uinfo_sets(user, user_text::display, "Bob");
+        require(uinfo_save(user, true), "a new user");
+    }
+}
+
+void against_sqlite(const data_dir& dir, const char* what, int first_uid, int recipients) {
+    sqlite_store peer(dir / ("peer" + std::to_string(first_uid) + ".db"));
+    const auto [ours, theirs] = side_by_side(
+        30'000, [&](int i) { deliver(first_uid + i % recipients); },
+        [&](int i) { peer.insert(first_uid + i % recipients); });
+    fprintf(report, "%-44s %9.0f %9.0f %6.2f\n", what, 1e6 / ours, 1e6 / theirs, theirs / ours);
+}
+
+void small_and_large() {
+    constexpr int small = 2, large = 3, small_count = 100, large_count = 100'000;
+    for (int i = 0; i < small_count; i++) deliver(small);
+    for (int i = 0; i < large_count; i++) deliver(large);
+    for (const int uid : {small, large}) umsg_modify_one(uid, 1, {.folder = 1});
+
+    const auto compare = [](const char* what, int steps, const std::function<void(int uid, int mid)>& once) {
+        const auto [a, b] = side_by_side(
+            steps, [&](int i) { once(small, small_count - i % 50); }, [&](int i) { once(large, large_count - i % 50); });
+        fprintf(report, "%-44s %9.2f %9.2f %6.2f\n", what, a, b, b / a);
+    };
+    const auto list = [](int uid, int folder) {
+        const umsg_query page = {.type = umsg_types::received, .folder = folder, .start_mid = umsg_from_newest, .max = page_size + 1, .page_size = page_size};
+        require(!umsg_get_list(uid, page).messages.empty(), "a list");
+    };
+    const auto read = [](int uid, int mid) {
+        const std::optional<umsg> message = umsg_read(uid, mid);
+        require(message && umsg_set_read(uid, mid, !message->read), "reading");
+    };
+    compare("the first page of the list", 5'000, [&](int uid, int) { list(uid, 0); });
+    compare("  with nothing of the store in memory", 5'000, [&](int uid, int) { umsg_forget(uid), list(uid, 0); });
+    compare("  of a folder with only the oldest message", 5'000, [&](int uid, int) { list(uid, 1); });
+    compare("reading a message and marking it", 20'000, read);
+    compare("sending one and deleting it", 5'000, [](int uid, int) {
+        deliver(uid);
+        umsg_delete2(uid, umsg_get_summary(uid).last_mid, false);
+    });
+    compare("a search that finds nothing", 1, [](int uid, int) { umsg_get_list(uid, {.words = {"absent"}}); });
+}
+
+}  // namespace
+
+int main() {
+    report = fdopen(dup(STDOUT_FILENO), "w");
+    require(freopen("/dev/null", "w", stdout), "closing the console");
+    const data_dir dir;
+    set_host_id(1);
+    add_users();
+
+    fprintf(report, "%-44s %9s %9s %6s\n", "messages stored per second", "Parlevo", "SQLite", "ratio");
+    against_sqlite(dir, "to one user", 10, 1);
+    against_sqlite(dir, "to 20 users in turn", 100, 20);
+    against_sqlite(dir, "to 1,000 users in turn", 200, 1'000);
+    fprintf(report, "\n%-44s %9s %9s %6s\n", "microseconds, in a mailbox of", "100", "100,000", "ratio");
+    small_and_large();
+    umsg_free_all();
+    users_file_close();
+}
