@@ -1,13 +1,13 @@
 // The message store: deliveries per second beside SQLite's inserts of the same rows, and what listing, reading and
-// sending cost in a small mailbox and in a large one. Deliveries pass every check and write the default logs, and the
-// time includes saving the summaries.
+// sending cost in a small mailbox and in a large one. Deliveries pass every check and write the default logs of a
+// detached server, and the time includes saving the summaries.
 #include <sqlite3.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <functional>
+#include <utility>
 
 #include "base/lib_misc.h"
 #include "base/lib_time.h"
@@ -25,11 +25,9 @@ constexpr int sender = 1, user_count = 1'200;
 constexpr int rounds = 7, page_size = 25;
 const std::string text(200, 'x');
 
-FILE* report;  // the standard output is the server's console
-
 void require(bool done, const char* what) {
     if (done) return;
-    fprintf(report, "FAILED: %s\n", what);
+    printf("FAILED: %s\n", what);
     exit(1);
 }
 
@@ -68,10 +66,11 @@ void deliver(int uid) {
 class sqlite_store {
 public:
     explicit sqlite_store(const std::string& path) {
-        const char* schema = "PRAGMA journal_mode=WAL; PRAGMA synchronous=OFF;"
-                             "CREATE TABLE message(id INTEGER PRIMARY KEY, owner INT, from_hid INT, from_uid INT, time INT,"
-                             " state INT, from_display TEXT, to_display TEXT, subject TEXT, text TEXT);"
-                             "CREATE INDEX by_owner ON message(owner, id);";
+        const char* schema =
+            "PRAGMA journal_mode=WAL; PRAGMA synchronous=OFF;"
+            "CREATE TABLE message(id INTEGER PRIMARY KEY, owner INT, from_hid INT, from_uid INT, time INT,"
+            " state INT, from_display TEXT, to_display TEXT, subject TEXT, text TEXT);"
+            "CREATE INDEX by_owner ON message(owner, id);";
         const char* insert = "INSERT INTO message VALUES(NULL, ?, 1, 1, ?, 0, 'Ann', 'Bob', 'Lunch', ?)";
         require(sqlite3_open(path.c_str(), &db_) == SQLITE_OK &&
                     sqlite3_exec(db_, schema, nullptr, nullptr, nullptr) == SQLITE_OK &&
@@ -110,7 +109,7 @@ void against_sqlite(const data_dir& dir, const char* what, int first_uid, int re
     const auto [ours, theirs] = side_by_side(
         30'000, [&](int i) { deliver(first_uid + i % recipients); },
         [&](int i) { peer.insert(first_uid + i % recipients); });
-    fprintf(report, "%-44s %9.0f %9.0f %6.2f\n", what, 1e6 / ours, 1e6 / theirs, theirs / ours);
+    printf("%-44s %9.0f %9.0f %6.2f\n", what, 1e6 / ours, 1e6 / theirs, theirs / ours);
 }
 
 void small_and_large() {
@@ -121,11 +120,16 @@ void small_and_large() {
 
     const auto compare = [](const char* what, int steps, const std::function<void(int uid, int mid)>& once) {
         const auto [a, b] = side_by_side(
-            steps, [&](int i) { once(small, small_count - i % 50); }, [&](int i) { once(large, large_count - i % 50); });
-        fprintf(report, "%-44s %9.2f %9.2f %6.2f\n", what, a, b, b / a);
+            steps, [&](int i) { once(small, small_count - i % 50); },
+            [&](int i) { once(large, large_count - i % 50); });
+        printf("%-44s %9.2f %9.2f %6.2f\n", what, a, b, b / a);
     };
     const auto list = [](int uid, int folder) {
-        const umsg_query page = {.type = umsg_types::received, .folder = folder, .start_mid = umsg_from_newest, .max = page_size + 1, .page_size = page_size};
+        const umsg_query page = {.type = umsg_types::received,
+                                 .folder = folder,
+                                 .start_mid = umsg_from_newest,
+                                 .max = page_size + 1,
+                                 .page_size = page_size};
         require(!umsg_get_list(uid, page).messages.empty(), "a list");
     };
     const auto read = [](int uid, int mid) {
@@ -136,27 +140,23 @@ void small_and_large() {
     compare("  with nothing of the store in memory", 5'000, [&](int uid, int) { umsg_forget(uid), list(uid, 0); });
     compare("  of a folder with only the oldest message", 5'000, [&](int uid, int) { list(uid, 1); });
     compare("reading a message and marking it", 20'000, read);
-    compare("sending one and deleting it", 5'000, [](int uid, int) {
-        deliver(uid);
-        umsg_delete2(uid, umsg_get_summary(uid).last_mid, false);
-    });
     compare("a search that finds nothing", 1, [](int uid, int) { umsg_get_list(uid, {.words = {"absent"}}); });
+    compare("sending one", 50, [](int uid, int) { deliver(uid); });  // few, or the small one would not stay small
 }
 
 }  // namespace
 
 int main() {
-    report = fdopen(dup(STDOUT_FILENO), "w");
-    require(freopen("/dev/null", "w", stdout), "closing the console");
+    imsg_console_gone();
     const data_dir dir;
     set_host_id(1);
     add_users();
 
-    fprintf(report, "%-44s %9s %9s %6s\n", "messages stored per second", "Parlevo", "SQLite", "ratio");
+    printf("%-44s %9s %9s %6s\n", "messages stored per second", "Parlevo", "SQLite", "ratio");
     against_sqlite(dir, "to one user", 10, 1);
     against_sqlite(dir, "to 20 users in turn", 100, 20);
     against_sqlite(dir, "to 1,000 users in turn", 200, 1'000);
-    fprintf(report, "\n%-44s %9s %9s %6s\n", "microseconds, in a mailbox of", "100", "100,000", "ratio");
+    printf("\n%-44s %9s %9s %6s\n", "microseconds, in a mailbox of", "100", "100,000", "ratio");
     small_and_large();
     umsg_free_all();
     users_file_close();

@@ -77,6 +77,7 @@ struct log_file {
 auto& logs = *new std::array<log_file, log_count>;
 bool logging_enabled = false;
 bool install_mode = false;
+bool has_console = true;
 
 log_file& log_of(log_id id) {
     return logs[static_cast<size_t>(id)];
@@ -91,7 +92,7 @@ log_file& log_of(log_id id) {
 }
 
 void echo(std::string_view line) {
-    console("%s: %.*s", lib_time_with_millis().c_str(), static_cast<int>(line.size()), line.data());
+    if (has_console) console("%s: %.*s", lib_time_with_millis().c_str(), static_cast<int>(line.size()), line.data());
 }
 
 // Writing
@@ -399,6 +400,10 @@ void imsg_ini_reload() {
 
 void imsg_set_enabled(bool on) {
     logging_enabled = on;
+}
+
+void imsg_console_gone() {
+    has_console = false;
 }
 
 void imsg_flush() {

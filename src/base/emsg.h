@@ -100,6 +100,7 @@ bool log_debug_flush();
 
 void imsg_ini_reload();          // configures every log from its setting; open files stay open
 void imsg_set_enabled(bool on);  // until it is on, lines reach only the console and the crash report
+void imsg_console_gone();        // after detaching: lines are no longer made for it
 void imsg_flush();
 void imsg_close();  // the next line reopens its file, for appending
 void gmsg_close(log_id log);

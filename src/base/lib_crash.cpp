@@ -101,6 +101,7 @@ bool lib_detach() {
     if (int null = open("/dev/null", O_RDWR); null >= 0) {
         for (int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) dup2(null, standard);
         if (null > STDERR_FILENO) close(null);
+        imsg_console_gone();
     }
     dmsg("Detached\n");
     return true;

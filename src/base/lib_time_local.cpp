@@ -1,4 +1,5 @@
 #include <cstdlib>
+#include <utility>
 
 #include "base/lib_time.h"
 #include "base/safe.h"
@@ -10,6 +11,7 @@ constexpr int tm_base_year = 1900;
 struct clock_reading {
     tm local;
     int milliseconds;
+    time_t second;
 };
 
 clock_reading read_clock() {
@@ -22,7 +24,7 @@ clock_reading read_clock() {
         converted = lib_localtime(now.tv_sec);
         converted_second = now.tv_sec;
     }
-    return {converted, static_cast<int>(now.tv_nsec / 1'000'000)};
+    return {converted, static_cast<int>(now.tv_nsec / 1'000'000), now.tv_sec};
 }
 
 std::string with_time_of_day(std::string date, const clock_reading& now) {
@@ -108,8 +110,13 @@ std::string lib_time_with_millis() {
 }
 
 std::string lib_datetime_with_millis() {
+    // One line often goes to several logs.
+    static int64_t stamped_ms = -1;
+    static std::string stamp;
     const clock_reading now = read_clock();
-    return with_time_of_day(str_format("%s %02d ", short_month_names[now.local.tm_mon], now.local.tm_mday), now);
+    if (const int64_t ms = now.second * 1000 + now.milliseconds; std::exchange(stamped_ms, ms) != ms)
+        stamp = with_time_of_day(str_format("%s %02d ", short_month_names[now.local.tm_mon], now.local.tm_mday), now);
+    return stamp;
 }
 
 std::string lib_dateyeartime_with_millis() {

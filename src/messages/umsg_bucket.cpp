@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 #include <unordered_map>
 
 #include "base/dir.h"
@@ -226,26 +225,31 @@ bool umsg_bucket::append(const umsg& m) {
     return false;
 }
 
+// When the count changes too, one write takes both and what lies between them: that is cheaper than two.
 bool umsg_bucket::set_slot(int mid, const umsg_slot& slot) {
-    char text[line_bytes];
-    put_line(text, slot);
-    if (!file_.write_at(line_offset(mid), {text, line_bytes}, size_)) return false;
-    const int more_live = slot.live - is_live(mid);
-    memcpy(&front_[line_offset(mid)], text, line_bytes);
+    const umsg_slot before = this->slot(mid);
+    const auto put_in_front = [&](const umsg_slot& value) {
+        live_count_ += value.live - is_live(mid);
+        put(front_.data(), count_digits, live_count_);
+        put_line(&front_[line_offset(mid)], value);
+    };
+    put_in_front(slot);
     forget_states(uid_, mid);
-    live_count_ += more_live;
-    if (more_live != 0) write_count();
-    return true;
+    if (write_front(slot.live == before.live ? line_offset(mid) : count_digits.at, line_offset(mid) + line_bytes))
+        return true;
+    put_in_front(before);
+    return false;
 }
 
-// We count the index lines ourselves, so a failure here harms nothing.
-void umsg_bucket::write_count() {
-    put(front_.data(), count_digits, live_count_);
-    (void)file_.write_at(count_digits.at, {&front_[count_digits.at], count_digits.width}, size_);
+bool umsg_bucket::write_front(int from, int to) {
+    return file_.write_at(from, {&front_[from], static_cast<size_t>(to - from)}, size_);
 }
 
 void umsg_bucket::mend() {
-    if (get(front_.data(), count_digits) != live_count_) write_count();
+    if (get(front_.data(), count_digits) != live_count_) {
+        put(front_.data(), count_digits, live_count_);
+        (void)write_front(0, head_bytes);  // we go by the index lines anyway
+    }
     int64_t last_offset = records_at;
     for (int mid = first_mid(); mid <= last_mid(); mid++) last_offset = std::max(last_offset, slot(mid).offset);
     const std::optional<std::string> tail = file_.read_up_to(last_offset);
@@ -271,8 +275,7 @@ std::optional<int64_t> umsg_bucket::rewrite(const std::function<void(umsg&)>& ed
         put_line(&content[line_offset(mid)], index);
         content += umsg_encode(*message) + "\r\n";
     }
-    if (!file_replace(file_.path(), content, {.mode = {}, .temp_path = bucket_path(uid_, first_mid_, ".tmp")}))
-        return std::nullopt;
+    if (!file_replace(file_.path(), content, {.temp_path = bucket_path(uid_, first_mid_, ".tmp")})) return std::nullopt;
     open_buckets.erase(key_of(uid_, first_mid_));
     return std::ssize(content);
 }
@@ -289,6 +292,7 @@ std::string file_user_attachment_name(int uid, int mid, int n) {
 
 std::vector<int> umsg_buckets_on_disk(int uid) {
     std::vector<int> firsts;
+    if (!lib_is_dir(file_user_dir(uid))) return firsts;
     for (const std::string& directory : wild_find_dir(file_user_file(uid, "m*")).names)
         for (const std::string& path : wild_find(directory + "/m*.dat").names) {
             const int mid = str_to_int(lib_file_name(path).substr(1));

@@ -1,7 +1,7 @@
 // umsg_bucket.h: the files of a message store, each for 500 ids: a fixed index, then the records (docs/formats.md).
 // For the store's own files only; it knows nothing of summaries.
 //
-// Owns a few open buckets with their indexes in memory, so that storing a message costs three writes and reading one
+// Owns a few open buckets with their indexes in memory, so that storing a message costs two writes and reading one
 // a single read. Every write goes to the file at once, the record before the index line that points to it.
 #pragma once
 
@@ -68,7 +68,7 @@ public:
 private:
     const char* line(int mid) const;
     std::optional<std::string> record_at(int64_t offset) const;
-    void write_count();
+    [[nodiscard]] bool write_front(int from, int to);
 
     int uid_, first_mid_;
     disk_file file_;

@@ -126,6 +126,12 @@ refusal check_rights(const umessage_parameters& request, int uid) {
     return {};
 }
 
+int64_t attached_bytes(const umsg& message) {
+    int64_t size = 0;
+    for (const umsg_attachment& each : message.attachments) size += each.size;
+    return size;
+}
+
 void tell_of_missed_message(umsg notice, int64_t size, int64_t quota, int64_t used) {
     notice.attachments.clear();
     notice.is_encrypted = false;
@@ -138,10 +144,13 @@ void tell_of_missed_message(umsg notice, int64_t size, int64_t quota, int64_t us
     umsg_add(notice, notice.owner_uid);
 }
 
-refusal check_quota(const umessage_parameters& request, const umsg& message, int64_t size) {
+refusal check_quota(const umessage_parameters& request, const umsg& message) {
     const int uid = message.owner_uid;
-    const int64_t quota = uid == broadcast_store_uid ? 0 : user_get_quota(uid), used = user_get_quota_used(uid);
-    if (quota <= 0 || used + size <= quota) return {};
+    const int64_t quota = uid == broadcast_store_uid ? 0 : user_get_quota(uid);
+    if (quota <= 0) return {};
+    const int64_t used = user_get_quota_used(uid),
+                  size = std::ssize(umsg_encode(message)) + 1 + attached_bytes(message);
+    if (used + size <= quota) return {};
     if (sender_is_local(request) && user_isroot(request.from_hid, request.from_uid)) {
         wmsg("Allowing admin user (%d) to send message to user (%d) who is %s quota limit\n", request.from_uid, uid,
              used >= quota ? "over" : "going over");
@@ -221,12 +230,6 @@ void copy_state(const umessage_parameters& request, umsg& m) {
     if (m.owner_uid == broadcast_store_uid) m.read = static_cast<int>(request.broadcast_type);
 }
 
-int64_t stored_size(const umsg& message) {
-    int64_t size = std::ssize(umsg_encode(message)) + 1;
-    for (const umsg_attachment& each : message.attachments) size += each.size;
-    return size;
-}
-
 // The files of a message that is on its way: unless it is stored, they go again.
 class attachment_files {
 public:
@@ -277,9 +280,8 @@ umessage_result store(const umessage_parameters& request, int uid) {
     copy_content(request, message);
     copy_state(request, message);
 
-    const int64_t size = stored_size(message);
-    if (refusal why = check_quota(request, message, size)) return refused(*why);
-    if (!kalto_disk_space_ok_to_add(size))
+    if (refusal why = check_quota(request, message)) return refused(*why);
+    if (!kalto_disk_space_ok_to_add(std::ssize(message.text) + attached_bytes(message)))
         return refused(lang_get("Server free disk space is too low for this message. Try again later."));
     attachment_files files(uid, message.mid);
     for (const umessage_attachment& each : request.attachments)

@@ -69,15 +69,21 @@ void put(std::string& line, number value) {
 // Both are false at the end of the line.
 bool take(std::string_view& rest, std::string& text) {
     const text_piece field = strtok_alt2(rest, '|');
-    if (field) text = lib_string_decode(*field);
+    if (field && !field->empty()) text = lib_string_decode(*field);
     return field.has_value();
 }
 
 template <class number>
 bool take(std::string_view& rest, number& value) {
-    const text_piece field = strtok_alt2(rest, '|');
-    if (field) value = static_cast<number>(str_to_int64(*field));
-    return field.has_value();
+    if (rest.empty()) return false;
+    int64_t found = 0;
+    rest.remove_prefix(std::from_chars(rest.data(), rest.data() + rest.size(), found).ptr - rest.data());
+    value = static_cast<number>(found);
+    if (rest.starts_with('|'))
+        rest.remove_prefix(1);
+    else
+        strtok_alt2(rest, '|');
+    return true;
 }
 
 // Early copies of a broadcast only pointed to it.

@@ -1,7 +1,9 @@
 #include "users/friends.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
+#include <utility>
 
 #include "base/dlib.h"
 #include "base/emsg.h"
@@ -90,7 +92,24 @@ std::optional<friend_list> list_load(const list_file& file, int uid) {
     return list;
 }
 
+// Every delivery asks about the lists of its recipient and its sender. Those of users who are not logged in are kept
+// for the rest of the second, so that a run of deliveries reads each once.
+struct {
+    time_t second = 0;
+    std::map<std::pair<int, const list_file*>, friend_list> lists;
+} recently_read;
+
+// Good until the next call.
+const friend_list& list_to_ask(const list_file& file, friend_list loggedin_entry::*held, int uid) {
+    if (const loggedin_entry* session = user_find_online(uid)) return session->*held;
+    if (const time_t now = time_now(); std::exchange(recently_read.second, now) != now) recently_read.lists.clear();
+    const auto [place, is_new] = recently_read.lists.try_emplace({uid, &file});
+    if (is_new) place->second = list_load(file, uid).value_or(friend_list());
+    return place->second;
+}
+
 bool list_store(const list_file& file, int uid, std::span<const friend_entry> list) {
+    recently_read.lists.erase({uid, &file});
     std::string text = std::string(version_line) + '\n';
     for (const friend_entry& entry : list) text.append(file.encode(entry)).push_back('\n');
     const std::string path = file_user_file(uid, file.name);
@@ -238,8 +257,7 @@ friend_list user_friends_current(int uid) {
 }
 
 bool user_is_friend(int uid, int friend_hid, int friend_uid, std::string_view address) {
-    if (friend_list* held = user_friends_read2(uid)) return user_list_find(*held, friend_hid, friend_uid, address);
-    return user_list_find(user_friends_read(uid), friend_hid, friend_uid, address);
+    return user_list_find(list_to_ask(friends_file, &loggedin_entry::friends, uid), friend_hid, friend_uid, address);
 }
 
 friend_list user_get_sorted_friends(int uid, bool with_hidden) {
@@ -300,16 +318,13 @@ bool user_add_friends_end(const friends_batch& batch) {
 }
 
 void user_friend_contacted(int uid, int friend_hid, int friend_uid, std::string_view address, time_t when) {
-    const auto due_in = [&](friend_list& list) {
-        friend_entry* entry = user_list_find(list, friend_hid, friend_uid, address);
-        return entry && std::abs(when - entry->last_contacted) >= contact_precision_s ? entry : nullptr;
-    };
-    if (friend_list* held = user_friends_read2(uid); held && !due_in(*held)) return;
-    friend_list list = user_friends_read(uid);
-    friend_entry* entry = due_in(list);
-    if (!entry) return;
-    entry->last_contacted = when;
-    if (!user_friends_write(uid, std::move(list))) wmsg("The last contact of user %d could not be noted\n", uid);
+    const friend_entry* known =
+        user_list_find(list_to_ask(friends_file, &loggedin_entry::friends, uid), friend_hid, friend_uid, address);
+    if (!known || std::abs(when - known->last_contacted) < contact_precision_s) return;
+    const bool noted = user_friends_change(uid, [&](friend_list& list) {
+        if (friend_entry* entry = user_list_find(list, friend_hid, friend_uid, address)) entry->last_contacted = when;
+    });
+    if (!noted) wmsg("The last contact of user %d could not be noted\n", uid);
 }
 
 void user_reload_friends(int uid) {
@@ -373,10 +388,8 @@ bool user_ignore_change(int uid, const std::function<void(friend_list&)>& change
 }
 
 bool user_is_ignoring(int uid, int other_hid, int other_uid, std::string_view display) {
-    if (!ini_true(setting::ignore_users_enabled)) return false;
-    if (loggedin_entry* session = user_find_online(uid))
-        return user_list_find(session->ignore, other_hid, other_uid, display);
-    return user_list_find(user_ignore_read(uid), other_hid, other_uid, display);
+    return ini_true(setting::ignore_users_enabled) &&
+           user_list_find(list_to_ask(ignore_file, &loggedin_entry::ignore, uid), other_hid, other_uid, display);
 }
 
 // ---- His user groups
