@@ -70,7 +70,7 @@ const parlevo = (() => {
   document.addEventListener("submit", (event) => {
     const question = event.submitter?.dataset.confirm ?? event.target.dataset.confirm;
     if (question && !confirm(question)) return event.preventDefault();
-    submitted = event.target;
+    if (!event.defaultPrevented) submitted = event.target;
   });
 
   addEventListener("beforeunload", (event) => {
@@ -86,6 +86,7 @@ const parlevo = (() => {
 
   document.addEventListener("click", ({ target }) => {
     if (target.closest("[data-back]")) history.back();
+    for (const menu of all(".more[open]")) menu.open = menu.contains(target);
   });
 
   // ---- A list stays where it was while one of its rows after the other is opened

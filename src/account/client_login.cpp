@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr int highest_port = 65535;
-
 // When there is none, it has answered.
 loggedin_entry* client_session(const chan& c) {
     if (c.loggedin && c.loggedin->client_version > 0 && c.client && c.token_num != 0) return c.loggedin;
@@ -31,13 +29,12 @@ loggedin_entry* client_session(const chan& c) {
 // We call only the address that the request came from, and only when the client knows it as its own: behind a
 // router it is not, and nobody can have us call somebody else.
 bool take_listen_port(loggedin_entry& session, chan& c) {
-    const bool ssl = !form_def("lport");
-    const int port = form_find_int(ssl ? "slport" : "lport");
+    const std::optional<listen_offer> offer = sendmsg_form_find_lport();
     const std::vector<std::string> his_addresses = token_split2(form_find("ips"), ' ');
-    if (port <= 0 || port > highest_port || std::ranges::count(his_addresses, chan_remote_ip(c)) == 0) return false;
+    if (!offer || std::ranges::count(his_addresses, chan_remote_ip(c)) == 0) return false;
     user_assign_update_chan(session, nullptr, &c);
-    session.listen_port = port;
-    session.listen_ssl = ssl;
+    session.listen_port = offer->port;
+    session.listen_ssl = offer->ssl;
     session.listen_address = chan_remote_ip(c);
     session.listen_token = form_find_int("ctok");
     loggedin_write(session);

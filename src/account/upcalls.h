@@ -4,6 +4,7 @@
 #include "admin/admin_rights.h"
 #include "mail_news/email.h"
 #include "messages/cmd_msg.h"
+#include "messages/sendmsg.h"
 #include "messages/umsg_summary.h"
 #include "pending/admin.h"
 #include "pending/client.h"

@@ -16,9 +16,11 @@
 #include "base/safe.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "messages/msg_send.h"
 #include "messages/umsg_deliver.h"
 #include "messages/umsg_summary.h"
 #include "users/online.h"
+#include "users/user_create.h"
 #include "users/user_import.h"
 #include "users/user_table.h"
 #include "web/cmd.h"
@@ -154,8 +156,12 @@ bool set_user(const direct_command& command) {
 
 bool send_test_message(const direct_command& command) {
     const int uid = command.number(0);
-    const std::string text = str_format("%s at %ld", command.arguments[1].c_str(), time_now());
-    const umessage_result result = umessage_add(host_id(), uid, "", host_id(), uid, text);
+    umessage_parameters request;
+    request.from_hid = request.to_hid = host_id();
+    request.from_uid = request.to_uid = uid;
+    request.from_display = user_display(host_id(), uid);
+    request.text = str_format("%s at %ld", command.arguments[1].c_str(), time_now());
+    const umessage_result result = local_send_messagef(request);
     return result || answer(false, result.text);
 }
 

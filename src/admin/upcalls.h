@@ -3,4 +3,3 @@
 
 #include "pending/admin.h"
 #include "pending/federation.h"
-#include "pending/messages.h"

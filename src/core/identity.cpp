@@ -32,7 +32,6 @@ constexpr test_switch test_switches[] = {
     {"expire testing", item_expire_testing},
     {"umsg testing", umsg_testing},
     {"del aged testing", user_del_aged_testing},
-    {"cmd_recent_message_testing", cmd_recent_message_testing},
 };
 
 struct own_address {

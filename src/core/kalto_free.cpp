@@ -83,7 +83,6 @@ void free_after_channels() {
     cmd_daily_rate_rec_free();
     jabber_free_all();
     umsg_free_all();
-    cmd_msg_recent_free_all();
     smtp_free_all();
     lib_smiley_free();
     invite_code_free_old(true);

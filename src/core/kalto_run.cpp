@@ -92,7 +92,6 @@ void every_10_seconds() {
     gethostbyname_cache_free_expired();
     online_save_history_all_check();
     kalto_every_10();
-    cmd_msg_recent_free_check();
     fts_background();
     online_trim();
     pop_open();

@@ -7,6 +7,7 @@
 
 struct chan;
 struct Uinf;
+struct umessage_parameters;
 
 // The lists of a user's messages. The numbers are the field "page_type".
 enum class msg_page {
@@ -30,6 +31,9 @@ void cmd_show_msg_content_mid(chan& c, int mid);  // only its text
 // Makes that user (kind 0) or user group (its presence filter + 1) the one recipient in the request's fields.
 void cmd_set_special_user(int kind, int hid, int id, std::string_view display);
 void cmd_user_show2(chan& c);  // the composer, filled from the request's fields
+
+// Stores it in place of the draft "draft_mid" and answers the request; or else gives the reason why not.
+[[nodiscard]] std::string cmd_save_draft(umessage_parameters request);
 
 // The user name; for a user of another server with "-" and that server's name. The id stands in for an unknown name.
 std::string cmd_full_username(int hid, int uid);

@@ -1,5 +1,5 @@
 // msg_form.h: a message as a request's fields bring it: its small parts, uploads and files carried over from a stored
-// message; and saving it as a draft. The forms of articles use the same fields.
+// message. The forms of articles use the same fields.
 #pragma once
 
 #include "messages/umsg_deliver.h"
@@ -15,7 +15,11 @@ void cmd_parse_incoming_message_parameters(umessage_parameters& request);
 // Presents the files of the user's message "attachf" as further uploads, less those with a field attachf_drop_N.
 [[nodiscard]] std::string cmd_parse_incoming_forwarded_attachments();
 [[nodiscard]] std::string cmd_parse_incoming_attachments(umessage_parameters& request);
-// Stores it in place of the draft "draft_mid", and answers the request.
-[[nodiscard]] std::string cmd_save_draft(umessage_parameters request);
+
+// ---- Stored messages
 
 std::string umsg_attachment_path(const umsg& message, int n);  // for a copy of a broadcast, in the broadcast store
+// The type under which a browser may show it. Nothing for what could run scripts with the reader's session.
+std::optional<std::string_view> umsg_attachment_shown_as(const umsg_attachment& file);
+// Sender, recipient lists and contents, with the files that are still there: for storing or sending it once more.
+umessage_parameters umsg_as_request(const umsg& message);

@@ -25,6 +25,7 @@ struct send_outcome {
     std::vector<umsg_recipient> reached, missed;
 };
 
+// The request brings the lists that the recipients are to see (umsg_set_recipients).
 // Parks the request of `c` until the other servers have answered, so `done` may run later; it writes the reply.
 // Without a connection nothing is waited for: what goes to other servers is queued.
 void cmd_deliver_messages(chan* c, umessage_parameters request, std::span<const umsg_recipient> recipients,

@@ -3,12 +3,14 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
 struct chan;
 struct loggedin_entry;
 struct umsg;
+struct umsg_recipient;
 
 // ---- Clients that listen on a port of their own
 
@@ -32,6 +34,7 @@ push_result send_updates_messages(const umsg& message, int hid, int uid);
 // ---- The feed
 
 std::string umsg_client_lines(const umsg& message);
+std::string umsg_client_recipient_lines(std::span<const umsg_recipient> recipients);
 // Writes the current user's counters, folders and messages from that id on, and what has become of those that the
 // request says the client holds.
 void cmd_get_messages(chan& c, int from_mid);

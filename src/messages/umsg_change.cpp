@@ -6,6 +6,7 @@
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_time.h"
+#include "messages/reminder.h"
 #include "messages/umsg_count.h"
 #include "messages/umsg_deliver.h"
 #include "messages/upcalls.h"

@@ -47,7 +47,9 @@ bool record_matches(const umsg_query& query, const umsg& message) {
         return false;
     if (!strstrnc(message.type == umsg_type::received ? message.from_display : message.to_display, query.person))
         return false;
-    const auto holds = [&](const std::string& word) { return holds_word(message, word); };
+    const auto holds = [&](const std::string& word) {
+        return holds_word(message, word) || (query.in_subject_too && strstrnc(message.subject, word));
+    };
     return query.all_words || query.words.empty() ? std::ranges::all_of(query.words, holds)
                                                   : std::ranges::any_of(query.words, holds);
 }

@@ -22,7 +22,7 @@ struct umsg_query {
 
     // In any case. Words are looked for in both display names, the text and the names of the attachments.
     std::vector<std::string> words = {};
-    bool all_words = false;
+    bool all_words = false, in_subject_too = false;
     std::string person = {};  // in from_display of a received message, in to_display of any other
 
     int start_mid = 0;  // the walk goes up from this id, or down with umsg_from_newest

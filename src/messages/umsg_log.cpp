@@ -5,6 +5,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
+#include "messages/cmd_msg.h"
 #include "messages/umsg_deliver.h"
 #include "messages/upcalls.h"
 #include "users/user_create.h"

@@ -38,6 +38,19 @@ void r_ugroup_adding(chan& c, bool) {
 }
 void ugroup_set_receive_flag(int, int, int, std::string_view, bool) {}
 
+std::vector<umember> ugroup_members_get(int) {
+    return {};
+}
+bool ugroup_can_send_to(int, int, int) {
+    return false;
+}
+std::string ugroup_filter(int filter) {
+    return std::to_string(filter);
+}
+bool ugroup_state_filter_match(int, int filter) {
+    return filter == 0;
+}
+
 namespace {
 
 const command_table commands{

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 struct chan;
 struct Uinf;
@@ -42,3 +43,15 @@ bool ugroup_can_take_talk(int ugid, int from_hid, int from_uid, std::string_view
 // What the account pages ask
 void r_ugroup_adding(chan& c, bool as_admin);
 void ugroup_set_receive_flag(int ugid, int hid, int uid, std::string_view display, bool on);
+
+// What sending a message asks about user groups
+constexpr int ugroup_max_filter = 5;
+struct umember {
+    int hid, uid;  // uid 0 is the default member, -3 an address
+    std::string display;
+    bool receives, is_ugroup;
+};
+std::vector<umember> ugroup_members_get(int ugid);
+bool ugroup_can_send_to(int ugid, int hid, int uid);
+std::string ugroup_filter(int filter);  // its name
+bool ugroup_state_filter_match(int state, int filter);

@@ -51,6 +51,10 @@ void r_members(chan& c, bool) {
 }
 void cmd_update_sub_email(int, std::string_view, std::string_view) {}
 
+void cmd_show_article_draft(const umsg&) {
+    command_not_built("discussions");
+}
+
 namespace {
 
 const command_table commands{

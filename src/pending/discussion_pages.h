@@ -6,6 +6,7 @@
 
 struct chan;
 struct ifile_rec;
+struct umsg;
 
 void cmd_group_moderators_cb(std::string_view group);  // its number, or the template variable that holds it
 
@@ -35,3 +36,5 @@ void cmd_sub_data(chan& c, bool skip_listen_check);  // for the desktop client
 void r_members_adding(chan& c, bool as_admin);
 void r_members(chan& c, bool as_admin);
 void cmd_update_sub_email(int uid, std::string_view display, std::string_view address);  // in all his groups
+
+void cmd_show_article_draft(const umsg& draft);  // in the form for posting

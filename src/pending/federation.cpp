@@ -65,6 +65,19 @@ int icqm_num_from_email(std::string_view) {
 std::string hosts_get_local() {
     return kalto_iprogram();
 }
+bool jabber_is_jabber_user(int, std::string_view) {
+    return false;
+}
+umessage_result jabber_send_message(int, std::string_view, const umessage_parameters&) {
+    return {.text = not_built("the Jabber gateway")};
+}
+umessage_result icqm_send_message(int, int, const umessage_parameters&, int, int) {
+    return {.text = not_built("the ICQ gateway")};
+}
+
+std::string hosts_getname(int hid) {
+    return hid == host_id() ? kalto_domain() : std::to_string(hid);
+}
 std::string hosts_get(int hid) {
     return hid == host_id() ? hosts_get_local() : "";
 }

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "core/chan.h"
+#include "messages/umsg_deliver.h"
 
 // Server links
 void slave_read(chan& c);   // a message from the master
@@ -88,3 +89,11 @@ void icqm_user_login(int uid);
 void icqm_user_logout(int uid);
 void jabber_user_login(int uid);
 void jabber_user_logout(int uid);
+
+// Messages to other servers and networks
+std::string hosts_getname(int hid);  // its domain; its number when it is unknown
+bool jabber_is_jabber_user(int uid, std::string_view address);
+umessage_result jabber_send_message(int uid, std::string_view address, const umessage_parameters& request);
+// When it has gone out, cmd_send_icq_message_cb tells later whether it has arrived.
+umessage_result icqm_send_message(int uid, int number, const umessage_parameters& request, int chan_id,
+                                  int delivery_id);

@@ -64,6 +64,8 @@ struct loggedin_entry {
     std::vector<std::string> requests;  // for talks and chat rooms, oldest first
     std::deque<client_update> updates;  // for a desktop client that does not listen, oldest first
     std::string popup;                  // for a browser: lines of plain text about his friends
+    std::string page_note;              // and what his last command has done, for the page that it sent him to
+    bool page_note_is_bad = false;
     bool qmenu_reload = false, friends_reload = false;
 
     // The desktop client

@@ -5,6 +5,8 @@
 #include "admin/admin_rights.h"
 #include "admin/delete_tree.h"
 #include "mail_news/email.h"
+#include "messages/cmd_msg.h"
+#include "messages/sendmsg.h"
 #include "messages/umsg_broadcast.h"
 #include "messages/umsg_change.h"
 #include "messages/umsg_deliver.h"
@@ -13,4 +15,3 @@
 #include "pending/discussions.h"
 #include "pending/federation.h"
 #include "pending/mail_news.h"
-#include "pending/messages.h"

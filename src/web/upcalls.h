@@ -14,7 +14,6 @@
 #include "pending/discussion_pages.h"
 #include "pending/discussions.h"
 #include "pending/federation.h"
-#include "pending/messages.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"

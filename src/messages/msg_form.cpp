@@ -1,0 +1,122 @@
+#include "messages/msg_form.h"
+
+#include <algorithm>
+
+#include "base/lib_file.h"
+#include "base/lib_mail.h"
+#include "base/lib_text.h"
+#include "base/outside.h"
+#include "web/form.h"
+#include "web/lang.h"
+#include "web/reply.h"
+#include "web/request.h"
+
+namespace {
+
+constexpr int max_msg_mode = 2;
+
+bool form_flag(std::string_view name) {
+    const std::string& value = form_find(name);
+    return !value.empty() && value != "0" && value != "false";
+}
+
+// A browser sends a file field in which nothing was chosen as an empty file without a name.
+bool holds_upload(const std::string& field) {
+    const std::string& path = form_find_attachment(field);
+    return !path.empty() && (!attach_name(field).empty() || lib_file_size(path) > 0);
+}
+
+}  // namespace
+
+std::string cmd_attach_var(int k) {
+    return k == 0 ? "attach" : "attach" + std::to_string(k + 1);
+}
+
+void cmd_parse_incoming_message_parameters(umessage_parameters& request) {
+    request.from_hid = cmd_cur_hid();
+    request.from_uid = cmd_cur_uid();
+    request.from_display = cur.user.display;
+    request.from_username = cmd_cur_full_user_name();
+    request.subject = str_trim(outside_header_value(form_find("subject")));
+    request.priority = std::clamp(form_find_int("priority"), -1, 1);
+    request.signature = form_find("signature");
+    request.is_encrypted = form_flag("is_encrypted");
+    request.msg_mode = int8_t(std::clamp(form_find_int("msg_mode"), 0, max_msg_mode));
+    request.sender_not_in_recipients = form_flag("sender_not_in_recipients");
+}
+
+std::string cmd_parse_incoming_forwarded_attachments() {
+    const int uid = cmd_cur_local_uid();
+    if (!uid || !form_def("attachf")) return "";
+    if (form_def("attachf_check_must_exist") && !form_def("attachf_check")) return "";
+    const std::optional<umsg> original = umsg_read(uid, form_find_int("attachf"));
+    if (!original) return lang_get("Invalid original message attachment");
+
+    int k = 0;
+    for (int n = 0; n < std::ssize(original->attachments); n++) {
+        if (!form_findi("attachf_drop", n).empty()) continue;
+        const std::string path = umsg_attachment_path(*original, n);
+        if (!lib_exists(path)) return lang_get("Original message attachment has been deleted");
+        while (holds_upload(cmd_attach_var(k))) k++;
+        const std::string field = cmd_attach_var(k++);
+        attach_set_fname(field, path);
+        attach_set_name(field, original->attachments[n].name);
+        attach_set_type(field, original->attachments[n].content_type);
+    }
+    return "";
+}
+
+std::string cmd_parse_incoming_attachments(umessage_parameters& request) {
+    constexpr int most = umsg_max_attachments;
+    for (int k = 0; k <= most || form_value_specified(cmd_attach_var(k)); k++) {
+        const std::string field = cmd_attach_var(k);
+        if (!holds_upload(field)) continue;
+        if (std::ssize(request.attachments) == most)
+            return lang_stringf("Too many attachments. Maximum allowed is %d", most);
+
+        std::string name = lib_tidy_attach_name(outside_header_value(lib_file_name(attach_name(field))));
+        if (name.empty()) name = field;
+        const std::string& path = form_find_attachment(field);
+        if (std::string reason; !cmd_file_size_ok(path, reason)) return name + ": " + std::string(str_trim(reason));
+        std::optional<std::string> data = lib_file_read(path);
+        if (!data) return lang_stringf("The attachment %s could not be read", name.c_str());
+        request.attachments.push_back({std::move(name), attach_type(field), std::move(*data)});
+    }
+    return "";
+}
+
+std::string umsg_attachment_path(const umsg& message, int n) {
+    return message.bid > 0 ? file_user_attachment_name(broadcast_store_uid, message.bid, n)
+                           : file_user_attachment_name(message.owner_uid, message.mid, n);
+}
+
+std::optional<std::string_view> umsg_attachment_shown_as(const umsg_attachment& file) {
+    constexpr std::string_view harmless[] = {"image/png",  "image/jpeg", "image/gif",
+                                             "image/webp", "image/bmp",  "text/plain; charset=utf-8"};
+    for (const std::string_view type : harmless)
+        if (equal_nocase(str_until(type, ";"), str_until(file.content_type, "; "))) return type;
+    return std::nullopt;
+}
+
+umessage_parameters umsg_as_request(const umsg& message) {
+    umessage_parameters request;
+    request.from_hid = message.from_hid;
+    request.from_uid = message.from_uid;
+    request.from_display = message.from_display;
+    request.from_username = message.from_username;
+    request.real_to_hid = message.real_to_hid;
+    request.real_to_uid = message.real_to_uid;
+    request.real_to_group = message.real_to_group;
+    request.to_display = message.to_display;
+    request.sender_not_in_recipients = message.sender_not_in_recipients;
+    request.subject = message.subject;
+    request.text = message.text;
+    request.priority = message.priority;
+    request.is_encrypted = message.is_encrypted;
+    request.signature = message.signature;
+    request.msg_mode = message.msg_mode;
+    for (int n = 0; const umsg_attachment& each : message.attachments)
+        if (std::optional<std::string> data = lib_file_read(umsg_attachment_path(message, n++)))
+            request.attachments.push_back({each.name, each.content_type, std::move(*data)});
+    return request;
+}

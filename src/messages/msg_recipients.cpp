@@ -1,0 +1,221 @@
+#include "messages/msg_recipients.h"
+
+#include <algorithm>
+
+#include "base/emsg.h"
+#include "base/lib_mail.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "base/outside.h"
+#include "base/safe.h"
+#include "core/ini.h"
+#include "messages/cmd_msg.h"
+#include "messages/umsg_forward.h"
+#include "messages/upcalls.h"
+#include "users/friends.h"
+#include "users/user_table.h"
+#include "web/form.h"
+#include "web/lang.h"
+#include "web/request.h"
+
+namespace {
+
+constexpr int ugroup_max_depth = 10;
+constexpr int ugroup_max_members_seen = 100'000;
+
+// Stands in the lists of a draft that names nobody: delivery would fill empty lists with the draft's owner.
+const umsg_recipient nobody{.group = 0, .hid = 0, .uid = outside_uid, .display = " "};
+
+bool is_same(const umsg_recipient& a, const umsg_recipient& b) {
+    if (a.uid != b.uid || (a.group == 0) != (b.group == 0)) return false;
+    return a.uid == outside_uid ? equal_nocase(a.display, b.display) : a.hid == b.hid;
+}
+
+bool is_listed(const recipient_list& list, const umsg_recipient& who) {
+    return std::ranges::any_of(list, [&](const umsg_recipient& each) { return is_same(each, who); });
+}
+
+void add_once(recipient_list& list, umsg_recipient who) {
+    if (!is_listed(list, who)) list.push_back(std::move(who));
+}
+
+// A user whom we know goes by his own name, whatever the form calls him.
+umsg_recipient with_true_name(umsg_recipient who) {
+    const Uinf* user = who.group == 0 ? uinfo_find(who.hid, who.uid) : nullptr;
+    if (user) who.display = uinfo_display(user);
+    return who;
+}
+
+// Null also when two have that name.
+const friend_entry* only_one_named(const friend_list& list, std::string_view name) {
+    const auto is_named = [&](const friend_entry& each) {
+        return equal_nocase(each.display, name) || equal_nocase(each.address, name);
+    };
+    return std::ranges::count_if(list, is_named) == 1 ? &*std::ranges::find_if(list, is_named) : nullptr;
+}
+
+// A user name, else the name of one of the sender's friends or user groups, else an address.
+umsg_recipient recipient_named(std::string_view name) {
+    if (const Uinf* user = uinfo_find_name(host_id(), name)) return {0, user->hid, user->uid, uinfo_display(user)};
+    if (const int uid = cmd_cur_local_uid()) {
+        const friend_list friends = user_friends_current(uid);
+        if (const friend_entry* one = only_one_named(friends, name))
+            return one->uid == outside_uid ? umsg_recipient{0, host_id(), outside_uid, one->address}
+                                           : umsg_recipient{0, one->hid, one->uid, one->display};
+        const friend_list groups = user_ugroups_read(uid);
+        if (const friend_entry* one = only_one_named(groups, name))
+            return {ini_get_int(setting::default_ugroup_filter_index) + 1, one->hid, one->uid, one->display};
+    }
+    return {0, host_id(), outside_uid, outside_header_value(name)};
+}
+
+// Only what makes the whole send a mistake. Whether somebody accepts the message is found out by delivering it.
+std::string recipient_check(const umsg_recipient& who) {
+    const char* name = who.display.c_str();
+    if (who.group < 0) return lang_stringf("%s is a discussion group. Post an article there instead.", name);
+    if (who.group > 0) return who.hid == host_id() ? ugroup_send_check(who.uid, cmd_cur_hid(), cmd_cur_uid()) : "";
+    if (who.uid == outside_uid) {
+        const bool is_address = str_contains(who.display, "@") || user_is_phone_number(who.display);
+        return is_address ? "" : lang_stringf("Unknown user name (%s)", name);
+    }
+    const bool exists = who.hid == host_id() ? uinfo_find(who.hid, who.uid) != nullptr : who.uid > 0;
+    return exists ? "" : lang_stringf("No such user (%d:%d)", who.hid, who.uid);
+}
+
+struct ugroup_walk {
+    recipient_list& found;
+    std::vector<int> entered = {};  // groups may hold each other
+    int members_left = ugroup_max_members_seen;
+
+    bool add(int ugid, int depth) {
+        if (lib_int_in_list(ugid, entered)) return true;
+        if (depth > ugroup_max_depth) return false;
+        entered.push_back(ugid);
+        for (const umember& member : ugroup_members_get(ugid)) {
+            if (--members_left < 0) return false;
+            if (member.receives && member.uid != 0 && !add(member, depth)) return false;
+        }
+        return true;
+    }
+
+    bool add(const umember& member, int depth) {
+        if (member.is_ugroup && member.hid == host_id()) return add(member.uid, depth + 1);
+        if (member.is_ugroup) {
+            imsg("Skipping user group %d:%d, which is another server's\n", member.hid, member.uid);
+            return true;
+        }
+        const umsg_recipient who{0, member.uid == outside_uid ? host_id() : member.hid, member.uid, member.display};
+        if (is_listed(found, who)) return true;
+        if (found.size() >= ugroup_max_recipients) return false;
+        found.push_back(who);
+        return true;
+    }
+};
+
+}  // namespace
+
+// ---- Names
+
+std::string cmd_full_username2(const Uinf& user) {
+    return user.hid == host_id() ? uinfo_user(user) : uinfo_user(user) + "-" + hosts_getname(user.hid);
+}
+
+std::string cmd_full_username(int hid, int uid) {
+    const Uinf* user = uinfo_find(hid, uid, true);
+    return user ? cmd_full_username2(*user) : std::to_string(uid) + "-" + hosts_getname(hid);
+}
+
+// ---- Lists
+
+std::optional<recipient_list> cmd_parse_msg_recipients(std::string_view hids, std::string_view uids,
+                                                       std::string_view groups, std::string_view displays) {
+    const std::vector<std::string> hid = str_fields(hids, ','), uid = str_fields(uids, ',');
+    std::vector<std::string> group = str_fields(groups, ','), display = str_fields(displays, ',');
+    if (group.empty()) group.resize(uid.size());
+    if (display.empty()) display.resize(uid.size());
+    if (hid.size() != uid.size() || group.size() != uid.size() || display.size() != uid.size()) return std::nullopt;
+    recipient_list list;
+    for (size_t i = 0; i < uid.size(); i++)
+        list.push_back({str_to_int(group[i]), str_to_int(hid[i]), str_to_int(uid[i]), std::move(display[i])});
+    return list;
+}
+
+void umsg_set_recipients(umessage_parameters& request, std::span<const umsg_recipient> recipients) {
+    std::vector<std::string> hids, uids, groups, displays;
+    for (const umsg_recipient& each : recipients.empty() ? std::span(&nobody, 1) : recipients) {
+        hids.push_back(std::to_string(each.hid));
+        uids.push_back(std::to_string(each.uid));
+        groups.push_back(std::to_string(each.group));
+        displays.push_back(str_without(each.display, ","));
+    }
+    request.real_to_hid = str_join(hids, ",");
+    request.real_to_uid = str_join(uids, ",");
+    request.real_to_group = str_join(groups, ",");
+    request.to_display = str_join(displays, ",");
+}
+
+recipient_list umsg_addressees(const umsg& message) {
+    // The lists of old records and of other senders need not fit together.
+    const auto whole =
+        cmd_parse_msg_recipients(message.real_to_hid, message.real_to_uid, message.real_to_group, message.to_display);
+    recipient_list list = whole ? *whole : umsg_recipients(message);
+    std::erase_if(list, [](const umsg_recipient& each) { return each.hid == nobody.hid && each.uid == nobody.uid; });
+    return list;
+}
+
+// ---- Of the current user
+
+std::optional<recipient_list> cmd_parse_incoming_form_recipients() {
+    const std::optional<recipient_list> listed = cmd_parse_msg_recipients(
+        form_find("to_hid"), form_find("to_uid"), form_find("to_group"), form_find("to_display"));
+    const std::vector<std::string> typed = token_split(form_find("to"), ",;\r\n");
+    if (!listed || listed->size() + typed.size() > ugroup_max_recipients) return std::nullopt;
+
+    recipient_list list;
+    for (int n = 0; umsg_recipient each : *listed) {
+        if (!form_findi("to_drop", n++).empty()) continue;
+        if (each.group > 0 && form_def("to_filter"))
+            each.group = std::clamp(form_find_int("to_filter"), 0, ugroup_max_filter) + 1;
+        add_once(list, each.uid == outside_uid ? recipient_named(each.display) : with_true_name(each));
+    }
+    for (const std::string& each : typed)
+        if (const std::string_view name = str_trim(each); !name.empty()) add_once(list, recipient_named(name));
+    return list;
+}
+
+recipient_list cmd_reply_recipients(const umsg& message, bool to_all) {
+    const umsg_recipient me{0, cmd_cur_hid(), cmd_cur_uid(), ""};
+    const umsg_recipient sender{0, message.from_hid, message.from_uid, message.from_display};
+    const bool is_mine = message.type == umsg_type::sent || message.is_sent_reminder;
+
+    recipient_list list;
+    if (!is_mine && sender.uid > 0) list.push_back(with_true_name(sender));
+    if (!is_mine && sender.uid == outside_uid && str_contains(sender.display, "@"))
+        list.push_back({0, host_id(), outside_uid, lib_extract_email(sender.display)});
+    if (!is_mine && !to_all) return list;
+    for (const umsg_recipient& each : umsg_addressees(message))
+        if (each.uid != broadcast_store_uid && (is_mine || !is_same(each, me))) add_once(list, with_true_name(each));
+    return list;
+}
+
+std::string cmd_recipients_check(std::span<const umsg_recipient> recipients) {
+    if (recipients.empty()) return lang_get("Say whom the message is for.");
+    const int most = ini_get_int(setting::max_msg_to);
+    if (std::ssize(recipients) > most)
+        return lang_stringf("Too many recipients (%d). Maximum allowed is %d", int(recipients.size()), most);
+    std::vector<std::string> reasons;
+    for (const umsg_recipient& each : recipients)
+        if (std::string reason = recipient_check(each); !reason.empty()) reasons.push_back(std::move(reason));
+    return str_join(reasons, "\n");
+}
+
+// ---- User groups
+
+std::string ugroup_send_check(int ugid, int hid, int uid) {
+    if (!ugroup_name(ugid)) return lang_stringf("Can't find user group %d", ugid);
+    return ugroup_can_send_to(ugid, hid, uid) ? "" : lang_get("You aren't allowed to send to the user group");
+}
+
+bool ugroup_add_recipients(int ugid, recipient_list& recipients) {
+    return ugroup_walk{recipients}.add(ugid, 1);
+}

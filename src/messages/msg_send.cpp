@@ -1,0 +1,355 @@
+#include "messages/msg_send.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "base/lib_encode.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "base/safe.h"
+#include "core/chan.h"
+#include "core/ini.h"
+#include "messages/msg_form.h"
+#include "messages/msg_recipients.h"
+#include "messages/upcalls.h"
+#include "users/online.h"
+#include "users/user_prefs.h"
+#include "web/chains.h"
+#include "web/cmd.h"
+#include "web/form.h"
+#include "web/lang.h"
+#include "web/reply.h"
+
+namespace {
+
+constexpr std::string_view host_command = "send_message";
+
+const char* delivery_text(delivery code) {
+    switch (code) {
+    case delivery::online: return lang_get("Sent to online user");
+    case delivery::broadcast: return lang_get("Broadcast Message Sent");
+    case delivery::emailed: return lang_get("Sent to email account");
+    case delivery::phoned: return lang_get("Sent to mobile phone");
+    default: return lang_get("Sent to offline user");
+    }
+}
+
+umessage_result failure(std::string reason) {
+    return {.code = delivery::failed, .text = std::move(reason)};
+}
+
+bool has_arrived(const umessage_result& result) {
+    return result && result.code != delivery::not_in_state;
+}
+
+// ---- To another server
+
+struct host_field {
+    std::string_view name;
+    std::string value;
+};
+
+// The other server takes the sender to be one of ours. So a stranger whose message we pass on goes by name alone.
+std::vector<host_field> host_fields(const umessage_parameters& request) {
+    const auto number = [](auto value) { return std::to_string(int64_t(value)); };
+    return {
+        {"fromhid", number(request.from_hid)},
+        {"fromuid", number(request.from_hid == host_id() ? request.from_uid : outside_uid)},
+        {"from_display", request.from_display},
+        {"from_username", request.from_username},
+        {"touid", number(request.to_uid)},
+        {"is_ugroup", number(request.is_ugroup)},
+        {"to_filter", number(request.to_filter)},
+        {"to_display", request.to_display},
+        {"real_to_hid", request.real_to_hid},
+        {"real_to_uid", request.real_to_uid},
+        {"real_to_group", request.real_to_group},
+        {"subject", request.subject},
+        {"message", request.text},
+        {"priority", number(request.priority)},
+        {"signature", request.signature},
+        {"is_encrypted", number(request.is_encrypted)},
+        {"msg_mode", number(request.msg_mode)},
+        {"sender_not_in_recipients", number(request.sender_not_in_recipients)},
+        {"send_time", number(request.send_time)},
+        {"is_read", number(request.is_read)},
+        {"email_count", number(request.email_count)},
+        {"transcript_type", number(request.transcript_type)},
+        {"request_moderate", number(request.set_request_moderate)},
+    };
+}
+
+std::string host_query(const umessage_parameters& request) {
+    std::vector<std::string> pairs;
+    for (const host_field& each : host_fields(request))
+        pairs.push_back(std::string(each.name) + "=" + lib_encode(each.value));
+    return str_join(pairs, "&");
+}
+
+// One attempt.
+void ask_host(const umessage_parameters& request, int request_id, int arg, const web_result_callback& on_result) {
+    if (request.attachments.empty())
+        return hosts_request(request_id, arg, request.to_hid, host_command, host_query(request), on_result);
+
+    const std::vector<host_field> fields = host_fields(request);
+    std::vector<std::string_view> blocks;
+    for (const host_field& each : fields) blocks.push_back(each.value);
+    for (const umessage_attachment& each : request.attachments) blocks.push_back(each.data);
+    const std::string boundary = cgi_create_mime_boundary(blocks);
+
+    std::string parts;
+    for (const host_field& each : fields) parts += cgi_mime_parameter(each.name, each.value, boundary);
+    for (int k = 0; const umessage_attachment& each : request.attachments)
+        parts.append(cgi_mime_file_parameter(cmd_attach_var(k++), each.name, each.content_type, boundary))
+            .append(each.data)
+            .append("\r\n");
+    hosts_mime_request(request_id, arg, request.to_hid, host_command, boundary, parts, on_result);
+}
+
+umessage_result result_of_answer(const wait_answer& answer) {
+    if (!answer.ok) return failure(answer.text);
+    const numbered_reply reply = ok_split(str_trim(answer.text));
+    const bool known = reply.number > 0 && reply.number <= int(delivery::phoned);
+    return {.code = known ? delivery(reply.number) : delivery::failed, .text = reply.rest};
+}
+
+// ---- One send
+
+// Somebody who gets a copy, or a user group of another server.
+struct send_target {
+    umsg_recipient who;
+    size_t addressed;  // which of the send's recipients he is, or belongs to
+    int filter = 0;
+    std::optional<umessage_result> result = {};  // none while it is under way
+};
+
+struct send_run {
+    umessage_parameters request;
+    recipient_list recipients;
+    std::function<void(const umessage_parameters&, const send_outcome&)> done;
+    std::vector<send_target> targets = {};
+};
+
+bool wants_no_own_copy(const umessage_parameters& request, const umsg_recipient& member) {
+    return member.hid == request.from_hid && member.uid == request.from_uid && member.hid == host_id() &&
+           user_value_true(member.uid, "ugroup_no_self_messages");
+}
+
+// Who is named himself comes first, so that no group's filter keeps the message from him.
+void find_targets(send_run& run) {
+    const auto is_our_group = [](const umsg_recipient& who) { return who.group > 0 && who.hid == host_id(); };
+    recipient_list served;
+    for (size_t n = 0; n < run.recipients.size(); n++) {
+        const umsg_recipient& who = run.recipients[n];
+        if (is_our_group(who)) continue;
+        served.push_back(who);
+        run.targets.push_back({who, n, who.group > 0 ? who.group - 1 : run.request.to_filter});
+    }
+    for (size_t n = 0; n < run.recipients.size(); n++) {
+        const umsg_recipient& group = run.recipients[n];
+        if (!is_our_group(group)) continue;
+        const size_t before = served.size();
+        if (!ugroup_add_recipients(group.uid, served)) {
+            served.resize(before);
+            const std::string reason =
+                lang_stringf("The user group is too large. Maximum allowed is %d", int(ugroup_max_recipients));
+            run.targets.push_back({group, n, 0, failure(reason)});
+        }
+        for (const umsg_recipient& member : std::span(served).subspan(before))
+            if (!wants_no_own_copy(run.request, member)) run.targets.push_back({member, n, group.group - 1});
+    }
+}
+
+void address_to(umessage_parameters& request, const send_target& target) {
+    request.to_hid = target.who.hid;
+    request.to_uid = target.who.uid;
+    request.address = target.who.uid == outside_uid ? target.who.display : "";
+    request.is_ugroup = target.who.group > 0;
+    request.to_filter = target.filter;
+}
+
+// Nothing when the result comes later, to the request that is parked on `c`.
+std::optional<umessage_result> deliver_one(chan* c, const umessage_parameters& request, int delivery_id) {
+    if (request.to_hid != host_id()) {
+        if (!c)
+            return remote_send_messagef_background(request)
+                       ? umessage_result{delivery::offline, delivery_text(delivery::offline)}
+                       : failure(lang_get("The message could not be queued for the other server"));
+        ask_host(request, c->id, delivery_id, [](const web_result& result) {
+            wait_command_results(result.request_id, result.arg, result.ok, result.final, result.text);
+        });
+        return std::nullopt;
+    }
+    if (request.to_uid != outside_uid || request.from_hid != host_id()) return local_send_messagef(request);
+    if (jabber_is_jabber_user(request.from_uid, request.address))
+        return jabber_send_message(request.from_uid, request.address, request);
+    const int number = icqm_num_from_email(request.address);
+    if (number == 0) return local_send_messagef(request);
+    const umessage_result begun = icqm_send_message(request.from_uid, number, request, c ? c->id : 0, delivery_id);
+    return begun && c ? std::nullopt : std::optional(begun);
+}
+
+send_outcome outcome_of(const send_run& run) {
+    std::vector<bool> reached(run.recipients.size());
+    std::vector<std::string> failures;
+    const umessage_result *success = nullptr, *filtered = nullptr;
+    for (const send_target& each : run.targets) {
+        const umessage_result& result = *each.result;
+        if (has_arrived(result)) reached[each.addressed] = true;
+        if (has_arrived(result) && (!success || result.code == delivery::online)) success = &result;
+        if (result.code == delivery::not_in_state) filtered = &result;
+        if (result && result.code != delivery::partial) continue;
+        const std::string reason(str_trim(result.text));
+        failures.push_back(run.targets.size() == 1 ? reason : each.who.display + ": " + reason);
+    }
+
+    send_outcome outcome;
+    for (size_t n = 0; n < reached.size(); n++)
+        (reached[n] ? outcome.reached : outcome.missed).push_back(run.recipients[n]);
+    if (!failures.empty()) {
+        outcome.code = success ? delivery::partial : delivery::failed;
+        outcome.text = str_join(failures, "\n");
+    } else if (const umessage_result* told = success ? success : filtered) {
+        outcome.code = told->code;
+        outcome.text = told->text;
+    } else {
+        outcome.text = lang_get("Nobody in the user group receives its messages");
+    }
+    return outcome;
+}
+
+bool is_complete(const send_run& run) {
+    return std::ranges::all_of(run.targets, [](const send_target& each) { return each.result.has_value(); });
+}
+
+constexpr int every_target = -1;  // for whom the time-out answers
+
+void await_answers(chan& c, const std::shared_ptr<send_run>& run) {
+    wait_park(c, ini_get_time(setting::remote_server_timeout), every_target, "", [&c, run](const wait_answer& answer) {
+        for (int n = 0; send_target & each : run->targets)
+            if ((answer.arg == n++ || answer.arg == every_target) && !each.result)
+                each.result = result_of_answer(answer);
+        if (is_complete(*run))
+            run->done(run->request, outcome_of(*run));
+        else
+            await_answers(c, run);
+    });
+}
+
+bool may_take_time(const send_target& target) {
+    return target.who.hid != host_id() || (target.who.uid == outside_uid && icqm_num_from_email(target.who.display));
+}
+
+// ---- From another server
+
+void answer_host(delivery code, std::string_view text) {
+    hprintf("%d %s\r\n", int(code), str_replace(str_trim(text), "\n", "; ").c_str());
+}
+
+// The sender's server is the one that cmd_host has checked, whatever "fromhid" says.
+umessage_parameters request_from_host() {
+    umessage_parameters request;
+    cmd_parse_incoming_message_parameters(request);
+    request.remote = true;
+    request.from_hid = form_find_int("host_id");
+    request.from_uid = form_find_int("fromuid");
+    request.from_display = form_find("from_display");
+    request.from_username = form_find("from_username");
+    request.to_filter = std::clamp(form_find_int("to_filter"), 0, ugroup_max_filter);
+    request.to_display = form_find("to_display");
+    request.real_to_hid = form_find("real_to_hid");
+    request.real_to_uid = form_find("real_to_uid");
+    request.real_to_group = form_find("real_to_group");
+    request.text = form_find("message");
+    request.send_time = std::max(form_find_int("send_time"), 0);
+    request.is_read = form_find_int("is_read") != 0;
+    request.email_count = form_find_int("email_count");
+    request.transcript_type = transcript_kind(std::clamp(form_find_int("transcript_type"), 0, 2));
+    request.set_request_moderate = form_find_int("request_moderate") != 0;
+    return request;
+}
+
+std::string host_request_check(const umessage_parameters& request, const umsg_recipient& to) {
+    if (request.from_hid == host_id()) return lang_stringf("Wrong host-id %d", request.from_hid);
+    const auto listed = cmd_parse_msg_recipients(request.real_to_hid, request.real_to_uid, request.real_to_group, "");
+    if (!listed || listed->empty()) return lang_get("Invalid real recipient list");
+    if (to.group > 0) return ugroup_send_check(to.uid, request.from_hid, request.from_uid);
+    return to.uid > 0 ? "" : lang_stringf("No such user (%d:%d)", to.hid, to.uid);
+}
+
+// Members of a group who live on yet other servers are not waited for: the sender's server would give up first.
+void cmd_remote_send_message(chan&) {
+    umessage_parameters request = request_from_host();
+    const umsg_recipient to{form_find_int("is_ugroup") ? request.to_filter + 1 : 0, host_id(), form_find_int("touid"),
+                            ""};
+    std::string reason = host_request_check(request, to);
+    if (reason.empty()) reason = cmd_parse_incoming_attachments(request);
+    if (!reason.empty()) return answer_host(delivery::failed, reason);
+    cmd_deliver_messages(nullptr, std::move(request), {&to, 1},
+                         [](const auto&, const send_outcome& outcome) { answer_host(outcome.code, outcome.text); });
+}
+
+const host_command_table host_commands{
+    {host_command, cmd_remote_send_message},
+};
+
+}  // namespace
+
+umessage_result local_send_messagef(const umessage_parameters& request) {
+    const int filter = request.to_filter;
+    if (filter != 0 && !ugroup_state_filter_match(user_state_get(request.to_hid, request.to_uid), filter))
+        return {delivery::not_in_state,
+                lang_stringf("Not sending - user is not in that state (%s)", ugroup_filter(filter).c_str())};
+    umessage_result result = umessage_addf5(request);
+    if (result) result.text = delivery_text(result.code);
+    return result;
+}
+
+bool remote_send_messagef_background(const umessage_parameters& request) {
+    if (request.attachments.empty()) return hosts_must_tell(request.to_hid, host_command, host_query(request));
+    if (hosts_get(request.to_hid).empty()) return false;
+    ask_host(request, -1, request.to_hid, [](const web_result& result) {
+        if (result.ok && str_to_int(result.text) > 0) return;
+        wmsg("A message with attachments did not reach host %d: %s\n", result.arg, std::string(result.text).c_str());
+    });
+    return true;
+}
+
+void cmd_deliver_messages(chan* c, umessage_parameters request, std::span<const umsg_recipient> recipients,
+                          std::function<void(const umessage_parameters&, const send_outcome&)> done) {
+    const auto run = std::make_shared<send_run>(
+        send_run{std::move(request), recipient_list(recipients.begin(), recipients.end()), std::move(done)});
+    find_targets(*run);
+    // Parked before anybody is asked, since an answer may come at once.
+    const bool parked = c && std::ranges::any_of(run->targets, may_take_time);
+    if (parked) await_answers(*c, run);
+
+    umsg_deliver_log_only1(true);
+    for (int n = 0; n < std::ssize(run->targets); n++) {
+        send_target& target = run->targets[n];
+        if (target.result) continue;
+        address_to(run->request, target);
+        if (std::optional<umessage_result> result = deliver_one(c, run->request, n)) target.result = std::move(result);
+    }
+    umsg_deliver_log_only1(false);
+
+    if (!parked)
+        run->done(run->request, outcome_of(*run));
+    else if (c->waiting && is_complete(*run))
+        wait_command_results(c->id, every_target, false, false, "");
+}
+
+void cmd_send_icq_message_cb(int chan_id, int delivery_id, bool success, std::string_view text) {
+    wait_command_results(chan_id, delivery_id, success, true, (success ? "1 " : "") + std::string(text));
+}
+
+umessage_result umsg_keep_sent_copy(umessage_parameters request, std::span<const umsg_recipient> recipients) {
+    umsg_set_recipients(request, recipients);
+    request.type = umsg_type::sent;
+    request.to_hid = request.from_hid;
+    request.to_uid = request.from_uid;
+    request.is_ugroup = false;
+    request.is_read = true;
+    if (!user_value_true(request.from_uid, "sent_attachments")) request.attachments.clear();
+    return umessage_addf5(request);
+}

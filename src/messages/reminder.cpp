@@ -1,0 +1,206 @@
+// The list is a map in memory, and an array of slots on disk of which a change writes one (docs/formats.md).
+#include "messages/reminder.h"
+
+#include <map>
+
+#include "base/bytes.h"
+#include "base/emsg.h"
+#include "base/lib_date.h"
+#include "base/lib_misc.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
+#include "base/lib_time.h"
+#include "base/safe_file.h"
+#include "core/identity.h"
+#include "messages/msg_form.h"
+#include "messages/msg_recipients.h"
+#include "messages/msg_send.h"
+#include "messages/umsg_change.h"
+#include "messages/umsg_list.h"
+#include "messages/umsg_summary.h"
+#include "users/user_table.h"
+#include "web/lang.h"
+
+namespace {
+
+constexpr uint32_t version_complete = 1, version_incomplete = 0;
+constexpr size_t head_bytes = 4, slot_bytes = 12;
+constexpr int most_sent_per_second = 200;
+constexpr int most_users_searched_per_second = 1000;
+
+struct reminder_key {
+    time_t due;
+    int uid, mid;
+
+    auto operator<=>(const reminder_key&) const = default;
+};
+
+struct reminder_list {
+    disk_file file;
+    std::map<reminder_key, size_t> slot_of;  // earliest first
+    std::vector<size_t> free_slots;
+    size_t slot_count = 0;
+    int next_uid_to_search = 0;  // while the list is being gathered from the stores
+    bool has_lost_a_write = false;
+} reminders;
+
+// ---- The file
+
+void write_version(uint32_t version) {
+    std::string bytes;
+    append_be32(bytes, version);
+    if (reminders.file && !reminders.file.write_at(0, bytes)) reminders.has_lost_a_write = true;
+}
+
+// When the disk refuses, the next start gathers the list anew.
+void write_slot(size_t slot, const reminder_key& key) {
+    std::string bytes;
+    for (const int64_t number : {int64_t{key.uid}, int64_t{key.mid}, int64_t{key.due}})
+        append_be32(bytes, uint32_t(number));
+    if (!reminders.file || reminders.file.write_at(head_bytes + slot * slot_bytes, bytes)) return;
+    reminders.has_lost_a_write = true;
+    write_version(version_incomplete);
+}
+
+// False when reminders may be missing from it.
+bool read_slots(std::string_view bytes) {
+    if (bytes.size() < head_bytes) return false;
+    reminders.slot_count = (bytes.size() - head_bytes) / slot_bytes;
+    for (size_t slot = 0; slot < reminders.slot_count; slot++) {
+        const char* at = bytes.data() + head_bytes + slot * slot_bytes;
+        const reminder_key key{.due = get_be32(at + 8), .uid = int(get_be32(at)), .mid = int(get_be32(at + 4))};
+        if (key.uid <= 0 || !reminders.slot_of.emplace(key, slot).second) reminders.free_slots.push_back(slot);
+    }
+    return get_be32(bytes.data()) == version_complete && (bytes.size() - head_bytes) % slot_bytes == 0;
+}
+
+void gather_some() {
+    const auto gather = [](Uinf& user) {
+        if (umsg_get_summary(user.uid).num_reminders == 0) return true;
+        for (const umsg& each : umsg_get_list(user.uid, {.type = umsg_types::reminder}).messages)
+            reminder_add(user.uid, each.mid, each.arrival_time);
+        return true;
+    };
+    int& next = reminders.next_uid_to_search;
+    next = user_for_each_local(gather, false, next, most_users_searched_per_second);
+    if (next == 0 && !reminders.has_lost_a_write) write_version(version_complete);
+}
+
+// ---- When one is due. Each sender gives what went wrong, and whether anybody got the message.
+
+struct reminder_result {
+    bool delivered;
+    std::string trouble;
+};
+
+reminder_result remind_owner(const umsg& reminder, umessage_parameters request) {
+    request.to_hid = host_id();
+    request.to_uid = reminder.owner_uid;
+    request.second_time = reminder.second_time ? reminder.second_time : reminder.send_time;
+    const umessage_result result = umessage_addf5(request);
+    return {bool(result), result ? "" : result.text};
+}
+
+reminder_result send_delayed(const umsg& reminder, umessage_parameters request) {
+    const recipient_list recipients = umsg_addressees(reminder);
+    for (const umsg_recipient& each : recipients) {
+        const bool is_our_group = each.group > 0 && each.hid == host_id();
+        const std::string refusal = is_our_group ? ugroup_send_check(each.uid, host_id(), reminder.owner_uid) : "";
+        if (!refusal.empty()) return {false, refusal};
+    }
+    reminder_result result;
+    cmd_deliver_messages(nullptr, std::move(request), recipients, [&](const auto& sent, const send_outcome& outcome) {
+        result.delivered = !outcome.reached.empty();
+        if (!result.delivered || outcome.code == delivery::partial) result.trouble = outcome.text;
+        if (!result.delivered) return;
+        if (const umessage_result copy = umsg_keep_sent_copy(sent, outcome.reached); !copy)
+            result.trouble += (result.trouble.empty() ? "" : "\n") + copy.text;
+    });
+    return result;
+}
+
+void tell_owner(const umsg& reminder, const reminder_result& result) {
+    const std::string due = lib_datetime_string_no_adjust(reminder.arrival_time);
+    const std::string heading =
+        result.delivered
+            ? lang_stringf("Your message to %s, due %s, was sent, but not all went well:", reminder.to_display.c_str(),
+                           due.c_str())
+            : lang_stringf("A message that was due %s could not be delivered. It is still among your reminders.",
+                           due.c_str());
+    const std::string text = heading + "\n" + result.trouble;
+    if (!umessage_add(host_id(), 0, kalto_program_name(), host_id(), reminder.owner_uid,
+                      utf8_cut(text, umessage_max_text_bytes)))
+        wmsg("Reminder %d of user %d: %s\n", reminder.mid, reminder.owner_uid, result.trouble.c_str());
+}
+
+// It leaves the list last: a crash in between repeats it rather than losing it.
+void send_reminder(const reminder_key& key) {
+    const Uinf* owner = uinfo_find(host_id(), key.uid);
+    const std::optional<umsg> reminder = owner ? umsg_read(key.uid, key.mid) : std::nullopt;
+    if (!reminder || reminder->type != umsg_type::reminder || reminder->trash) return;
+    if (reminder->arrival_time > time_now()) return reminder_add(key.uid, key.mid, reminder->arrival_time);
+
+    const lang_scope language(uinfo_gets(owner, user_text::language));
+    const int repeat = reminder->repeat > 0 ? std::max(reminder->repeat, reminder_min_repeat_s) : 0;
+    umessage_parameters request = umsg_as_request(*reminder);
+    request.reminder_created = reminder->reminder_of_message;
+    request.reminder_mid = repeat && reminder->reminder_of_message ? key.mid : 0;
+    const reminder_result result =
+        (reminder->reminder_of_message ? remind_owner : send_delayed)(*reminder, std::move(request));
+    if (!result.delivered || !result.trouble.empty()) tell_owner(*reminder, result);
+
+    if (repeat) {
+        // Repetitions that fell due while the server was down are sent as one.
+        const time_t next = time_now() + repeat - (time_now() - reminder->arrival_time) % repeat;
+        if (umsg_set_read_time(key.uid, key.mid, next)) reminder_add(key.uid, key.mid, next);
+    } else if (result.delivered) {
+        umsg_delete2(key.uid, key.mid, true);
+    }
+}
+
+}  // namespace
+
+void reminder_init() {
+    reminders = {};
+    reminders.file = disk_file(file_work("reminders.dat"), open_for::creating);
+    const std::optional<std::string> bytes = reminders.file ? reminders.file.read_up_to(0) : std::nullopt;
+    if (bytes && read_slots(*bytes)) return;
+    write_version(version_incomplete);
+    reminders.next_uid_to_search = 1;
+}
+
+void reminder_exit() {
+    reminders = {};
+}
+
+bool reminder_list_full() {
+    return reminders.slot_of.size() >= reminder_max_count;
+}
+
+void reminder_add(int uid, int mid, time_t due) {
+    const reminder_key key{due, uid, mid};
+    if (reminder_list_full() || reminders.slot_of.contains(key)) return;
+    if (reminders.free_slots.empty()) reminders.free_slots.push_back(reminders.slot_count++);
+    const size_t slot = reminders.free_slots.back();
+    reminders.free_slots.pop_back();
+    reminders.slot_of.emplace(key, slot);
+    write_slot(slot, key);
+}
+
+void reminder_del(int uid, int mid, time_t due) {
+    const auto found = reminders.slot_of.find({due, uid, mid});
+    if (found == reminders.slot_of.end()) return;
+    write_slot(found->second, {});
+    reminders.free_slots.push_back(found->second);
+    reminders.slot_of.erase(found);
+}
+
+void reminder_process() {
+    if (reminders.next_uid_to_search > 0) gather_some();
+    for (int sent = 0; sent < most_sent_per_second && !reminders.slot_of.empty(); sent++) {
+        const reminder_key first = reminders.slot_of.begin()->first;
+        if (first.due > time_now()) break;
+        send_reminder(first);
+        reminder_del(first.uid, first.mid, first.due);
+    }
+}
