@@ -78,12 +78,10 @@ void keep_choices(const Uinf& user) {
     if (differs && !uinfo_save(changed, true)) imsg("The choices of user %d at his login are not kept\n", user.uid);
 }
 
-// A desktop client that shows the number of the last login has missed none.
-void note_login_id(loggedin_entry& session) {
-    const int last = umsg_get_summary(session.uid).last_login_id;
-    session.repeat_login = last != 0 && form_find_int("login_id") == last;
-    if (session.repeat_login || (last == 0 && session.client_version == 0)) return;
-    umsg_change_summary(session.uid).last_login_id = user_make_tok();
+// The desktop client shows the number that the message feed gave out last.
+bool is_repeat_login(int uid) {
+    const int shown = form_find_int("login_id");
+    return shown != 0 && shown == umsg_get_summary(uid).last_login_id;
 }
 
 // False when it has answered a refusal.
@@ -97,7 +95,7 @@ bool cmd_login_finish(chan& c, const login_result& login) {
     keep_choices(user);
     const login_origin origin{lib_ip_to_int(chan_remote_ip(c)), c.ssl, c.client ? c.client_version : 0};
     loggedin_entry& session = user_login_complete(user, login.password, form_find_int("set_state"), origin);
-    note_login_id(session);
+    session.repeat_login = is_repeat_login(user.uid);
     user_set_show_features(user.hid, user.uid);
     check_email_apply_default(user.uid, uinfo_user(user), login.password, uinfo_email(user));
 
@@ -110,6 +108,15 @@ bool cmd_login_finish(chan& c, const login_result& login) {
         todo_remind(session);
         cmd_main_frame(c);
     }
+    return true;
+}
+
+// For a second window of the browser that is logged in: a new login would end the first.
+bool join_own_session(chan& c, Uinf& user) {
+    loggedin_entry* session = user_find_online(user.uid);
+    if (!session || !session_cookie_fits(*session, c)) return false;
+    session_enter(c, user, session, session->token);
+    cmd_main_frame(c);
     return true;
 }
 
@@ -187,12 +194,8 @@ bool cmd_check_cookie_login(chan& c) {
     if (!password) {
         cmd_drop_cookie(key_cookie);
         cmd_login(c);
-    } else if (loggedin_entry* session = user_find_online(user->uid); session && session_cookie_fits(*session, c)) {
-        // A second window of the same browser: a new login would end the first.
-        session_enter(c, *user, session, session->token);
-        cmd_main_frame(c);
-    } else {
-        cmd_login_do(c, name, *password);
+    } else if (cmd_login_address_ok(c) && !join_own_session(c, *user)) {
+        user_login(name, *password, c, [&c](const login_result& login) { cmd_login_finish(c, login); });
     }
     return true;
 }

@@ -45,7 +45,7 @@ void cmd_nocmd(chan& c);                                   // the answer to a re
 // ---- Logging in. The reply is the main frame, the desktop client's login data, or the reason why not.
 
 [[nodiscard]] bool cmd_login_address_ok(chan& c);  // by the setting local_users_from; when it is not, it has answered
-void cmd_login_do(chan& c, std::string_view name, std::string_view password);  // as the form does: also after sign-up
+void cmd_login_do(chan& c, std::string_view name, std::string_view password);  // as if they had been typed
 std::string cmd_remembered_name(const chan& c);  // of the last user who asked this browser to keep him logged in
 bool cmd_check_cookie_login(chan& c);            // true when a remembered login was tried, and has written the reply
 

@@ -9,6 +9,7 @@
 #include "users/online.h"
 #include "users/user_fields.h"
 #include "users/user_login.h"
+#include "users/user_prefs.h"
 #include "users/user_table.h"
 #include "web/chains.h"
 #include "web/form.h"
@@ -50,6 +51,8 @@ void set_presence(const loggedin_entry& session, int state, const std::optional<
     const int seconds_ago = state == presence_idle ? form_idle_seconds() : 0;
     if (!user_state_set3(session.hid, session.uid, state, seconds_ago, message))
         return outcome_answer(outcome_not_saved());
+    // Or the next login, and a session that comes back after a short silence, would put the old one in its place.
+    if (message && session.login_state == login_state_online) user_value_set(session.uid, "online_msg", *message);
     user_tell_qmenu_reload(session.uid);
     cmd_ok_lang(true, "OK");
 }

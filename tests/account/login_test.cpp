@@ -4,6 +4,7 @@
 #include <csignal>
 #include <filesystem>
 
+#include "account/auto_login.h"
 #include "support/test_user.h"
 #include "web/chains.h"
 
@@ -47,10 +48,11 @@ TEST(Login, APasswordOpensASessionAndTheLogoutEndsItForGood) {
     EXPECT_FALSE(is_in(earlier));
     EXPECT_TRUE(contains(earlier.send("relogin").body, "somewhere else"));
 
+    ann.send("set_status_message", {{"message", "At lunch"}});
     for (const int signal : {SIGTERM, SIGKILL}) {
         server.end_by(signal);
         ASSERT_TRUE(server.start());
-        EXPECT_TRUE(is_in(ann)) << signal;
+        EXPECT_TRUE(contains(ann.send("quick_menu").body, "At lunch")) << signal;
     }
     test_user copy = ann;
     EXPECT_TRUE(contains(ann.get("cmd_logout=Logout").body, "You have logged out"));
@@ -359,6 +361,26 @@ TEST(Login, ALoginIsPassedOnByAFileAndAKeyAndOnlyOnce) {
     EXPECT_TRUE(admits("/?cmd=auto_login&user=ann&pass_key=" + key));
     EXPECT_TRUE(admits(link) && is_in(visitor));
     EXPECT_FALSE(admits(link));
+}
+
+TEST(Login, TheMailServersUsersComeByTheirAddressAndArePassedBack) {
+    const scratch_dir mail;
+    const small_disk etc("/etc", 64);
+    if (!etc.mounted()) GTEST_SKIP() << "no mounts here";
+    write_file(mail / "auth.sh", "while read -r what name rest; do echo \"+OK $name x\"; done");
+    write_file("/etc/tollmere.ini", "g_authent_process \"/bin/sh " + mail / "auth.sh" + "\"\ng_work " + mail.path() +
+                                        "\nvdomain name=\"b.example\"\nvdomain name=\"a-b.example\"\n");
+    test_server server("authent_process tollmere");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann@a-b.example");
+    ASSERT_TRUE(ann.login()) << ann.last.body;
+    for (const char* name : {"ann-a@b.example", "ann@other.example"}) EXPECT_FALSE(ann.login({{"user", name}})) << name;
+
+    const std::string link = ann.send("to_webmail").header("Location");
+    ASSERT_TRUE(link.starts_with("http://test.example:7080/webmail?cmd=auto_login&")) << ann.last.body;
+    EXPECT_EQ(decrypt_pass(read_file(mail / (match_of(link, "pf_[0-9]+").value() + ".tmp")),
+                           match_of(link, "pass_key=(.*)").value()),
+              "ann@a-b.example\nabcdefgh\n");
 }
 
 TEST(Login, ADesktopClientListensAndHearsOfItsFriends) {
