@@ -38,13 +38,6 @@ bool is_replaced(const test_server& server, pid_t old_pid) {
         90s);
 }
 
-std::string all_logs(const test_server& server) {
-    std::string text;
-    for (const auto& entry : fs::recursive_directory_iterator(server.path("log")))
-        if (entry.is_regular_file()) text += read_file(entry.path());
-    return text;
-}
-
 // User and system time, in hundredths of a second.
 long processor_ticks(pid_t pid) {
     const std::string status = read_file("/proc/" + std::to_string(pid) + "/stat");
@@ -143,7 +136,7 @@ TEST(Life, AReloadFollowsTheSettingsAndSurvivesTheirLoss) {
     EXPECT_TRUE(contains(server.read("log/error.log"), server.path("parlevosvr.ini")));
     fs::rename(server.path("away.ini"), server.path("parlevosvr.ini"));
     ASSERT_EQ(server.stop(), 0);
-    EXPECT_FALSE(contains(all_logs(server) + server.console(), "s3cret"));
+    EXPECT_FALSE(contains(server.all_logs() + server.console(), "s3cret"));
 
     // The new host id comes with the next start, and once.
     for (const bool first : {true, false}) {

@@ -70,6 +70,13 @@ std::vector<pid_t> test_server::processes() const {
     return found;
 }
 
+std::string test_server::all_logs() const {
+    std::string text;
+    for (const auto& entry : fs::recursive_directory_iterator(path("log")))
+        if (entry.is_regular_file()) text += read_file(entry.path());
+    return text;
+}
+
 bool test_server::wait_for(std::string_view name, std::string_view text, std::chrono::milliseconds limit) const {
     return eventually([&] { return contains(read(name), text); }, limit);
 }

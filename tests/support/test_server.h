@@ -13,6 +13,10 @@
 #include "support/net.h"
 #include "support/process.h"
 
+// Settings for a test that looks for secrets in the logs.
+inline const std::string every_log_on =
+    "log_debug on 50MB 2 flush\nlog_tcp_data on 50MB 2 flush\nlog_messages on 50MB 2 flush\n";
+
 class test_server {
 public:
     // Lays out the default installation and a settings file: the given lines first, so that they win, then path,
@@ -30,6 +34,7 @@ public:
     bool exists(std::string_view name) const { return file_exists(path(name)); }
     // Waits until the file holds the text. Most logs reach the disk only every 10 seconds; ours are set to "flush".
     bool wait_for(std::string_view name, std::string_view text, std::chrono::milliseconds limit = 30s) const;
+    std::string all_logs() const;  // one after another; complete once the server has stopped
     const small_disk& disk() const { return *disk_; }
     void set(std::string_view settings) const;  // these lines replace those of the same names
 

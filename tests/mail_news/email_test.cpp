@@ -1,0 +1,179 @@
+// What goes into the mail queue, and what its reader makes of it.
+#include "mail_news/email.h"
+
+#include <filesystem>
+#include <regex>
+
+#include <gtest/gtest.h>
+
+#include "base/mfile.h"
+#include "mail_news/email_queue.h"
+#include "support/data_dir.h"
+#include "web/extract.h"
+#include "web/lang.h"
+
+namespace {
+
+class Email : public testing::Test {
+protected:
+    void TearDown() override { lang_free(); }
+
+    // Empties the queue. The date and the version, which vary, are left out of their lines.
+    std::string take_queue() const {
+        const std::string text = read_file(queue);
+        std::filesystem::remove(queue);
+        return std::regex_replace(text, std::regex("\n(Date|X-Parlevo): [A-Z][^\n]*[0-9][^\n]*\n"), "\n$1\n");
+    }
+
+    data_dir dir{"email_from robot@test.example\nlog_email_out on 10MB 2 flush\n"};
+    const std::string queue = dir / "work/email.que";
+};
+
+const std::string no_bounces = "X-Parlevo-Give-Bounces: false\n", own_lines = "X-Parlevo\nX-Parlevo-Count: 0\n";
+
+}  // namespace
+
+TEST_F(Email, ARecordIsTheMailWithOurLinesDoubledDotsAndAnEnd) {
+    const std::string long_line = "." + std::string(4997, 'x') + ".";
+    const struct {
+        std::string mail, record;
+    } cases[] = {
+        {"From: a\nTo: b\nSubject: s\n\n.\n..\nend",
+         "From: a\nTo: b\n" + own_lines + "Subject: s\nDate\n\n..\n...\nend\n.\n"},
+        {"to: b\r\ndate: then\r\nFROM: a\r\n\r\r\nx\r\n",
+         "to: b\r\ndate: then\r\nFROM: a\r\n" + own_lines + "\r\r\nx\r\n\n.\n"},
+        {"From: a\nTo: b,\n c\n\nx\n", "From: a\nTo: b,\n c\n" + own_lines + "Date\n\nx\n\n.\n"},
+        {"From: a\nTo: b", "From: a\nTo: b\n" + own_lines + "\n.\n"},
+        {"From: a\n\nx\n", "From: a\nDate\n\nx\n\n.\n"},
+        {"From: a\nX-Parlevo-RCPT-TO: thief\n more\nTo: b\nx-parlevo-count: -9\n\nX-Parlevo-Count: 7\n",
+         "From: a\nTo: b\n" + own_lines + "Date\n\nX-Parlevo-Count: 7\n\n.\n"},
+        {"Date: d\n\n" + long_line + "\nx", "Date: d\n\n." + long_line + "\nx\n.\n"},
+    };
+    for (const auto& [mail, record] : cases) {
+        EXPECT_TRUE(email_queue(mail, {.give_bounces = true}));
+        EXPECT_EQ(take_queue(), record);
+    }
+}
+
+TEST_F(Email, AFileIsQueuedWithItsEnvelopeAndLogged) {
+    const std::string path = dir / "work/email.tmp";
+    EXPECT_FALSE(email_file(path));
+    mfile file = mem_fopen(path, "wm");
+    mem_fputs("From: a\nTo: b\nDate: d\n\nhello", file);
+    ASSERT_TRUE(mem_fclose(file));
+
+    EXPECT_FALSE(email_file2(path, 2, false, "c@x>\r\nRCPT TO:<d@x"));
+    EXPECT_TRUE(email_file2(path, 2, false, "Cy <c@x>"));
+    EXPECT_EQ(email_getone()->recipient, "<c@x>");
+    EXPECT_EQ(std::filesystem::status(queue).permissions(), std::filesystem::perms(0600));
+    EXPECT_EQ(take_queue(), "From: a\nTo: b\n" + no_bounces +
+                                "X-Parlevo-RCPT-TO: Cy <c@x>\nX-Parlevo\nX-Parlevo-Count: 2\nDate: d\n\nhello\n.\n");
+    EXPECT_TRUE(contains(dir.log("email_out"), "\nhello\n..\n"));
+    EXPECT_TRUE(contains(dir.log("email_out"), "Queued email for sending to [\"b\" (Cy <c@x>)] from [a]"));
+
+    dir.load("give_email_bounces true\n");
+    EXPECT_TRUE(email_file(path));
+    EXPECT_TRUE(email_getone()->give_bounces);
+}
+
+TEST_F(Email, NoPartOfAMailStaysBehindToJoinTheNext) {
+    imsg_set_enabled(false);
+    const small_disk disk(dir / "work", 256);
+    if (!disk.mounted()) GTEST_SKIP() << "this machine allows no mounts";
+    ASSERT_TRUE(email_message("a@x", "first@x", "s", "one"));
+    const std::string first = read_file(queue);
+
+    std::string large;
+    while (large.size() < 300'000) large += "private words\n";
+    EXPECT_FALSE(email_message("a@x", "second@x", "s", large));
+    EXPECT_EQ(read_file(queue), first);
+
+    append_file(queue, "From: a@x\nTo: killed@x\n\nhalf a li");
+    ASSERT_TRUE(email_message("a@x", "third@x", "s", "three"));
+    EXPECT_TRUE(read_file(queue).starts_with(first + "To: third@x\n"));
+
+    disk.fill();  // progress that cannot be saved still counts
+    email_write_upto(*email_eat_message(*email_getone()));
+    EXPECT_EQ(email_getone()->recipient, "<third@x>");
+}
+
+TEST_F(Email, TheReaderFindsEveryEnvelopeAndRemovesTheDrainedQueue) {
+    write_file(queue, "From:a@x\nTo: b@x\n.\n"
+                      "X-Parlevo-RCPT-TO: c@x\r\nfrom: \"A <no>\"\r\n <d@x>\r\nTo: b@x\r\n\r\nTo: body@x\r\n.\r\n"
+                      "Subject: nobody's\n\n.\n"
+                      "From: a@x\nTo: unfinished@x\n\ntext\n");
+    for (const char* envelope : {"<a@x><b@x>", "<d@x><c@x>", "<><>"}) {
+        const auto mail = email_getone();
+        ASSERT_TRUE(mail) << envelope;
+        EXPECT_EQ(mail->sender + mail->recipient, envelope);
+        email_write_upto(*email_eat_message(*mail));
+    }
+    EXPECT_FALSE(email_getone());
+    EXPECT_FALSE(file_exists(queue) || file_exists(dir / "work/email.upto"));
+
+    write_file(dir / "work/email.upto", "5000\n");  // a crash between the two removals
+    ASSERT_TRUE(email_message("a@x", "next@x", "s", "text"));
+    EXPECT_TRUE(email_getone());
+}
+
+TEST_F(Email, OutsideTextCannotAddAHeaderAndUmlautsSurvive) {
+    const std::string words(70, 'a');
+    ASSERT_TRUE(email_message("a@x\nBcc: b@x", "c@x", "hi\r\nX-Parlevo-RCPT-TO: d@x", words + " " + words));
+    EXPECT_EQ(take_queue(), "To: c@x\nFrom: a@x Bcc: b@x\n" + no_bounces + own_lines +
+                                "Subject: hi  X-Parlevo-RCPT-TO: d@x\nDate\n\n" + words + " \r\n" + words + "\n.\n");
+
+    ASSERT_TRUE(email_message("Jörg <j@x>", "c@x", "Grüße", "Grüße"));
+    EXPECT_EQ(email_getone()->sender, "<j@x>");
+    EXPECT_EQ(take_queue(), "To: c@x\nFrom: =?UTF-8?B?SsO2cmc=?= <j@x>\n" + no_bounces + own_lines +
+                                "Subject: =?UTF-8?B?R3LDvMOfZQ==?=\nMIME-Version: 1.0\n"
+                                "Content-Type: text/plain; charset=utf-8\nContent-Transfer-Encoding: 8bit\n"
+                                "Date\n\nGrüße\n.\n");
+}
+
+TEST_F(Email, TheManagerGetsHisAlertWithTheFileOrWithoutIt) {
+    const std::string report = dir / "crash-1.txt";
+    write_file(report, "the report");
+    EXPECT_FALSE(email_manager("Trouble", "text"));
+    EXPECT_FALSE(email_message_with_file("a@x", "b@x", "s", "text", dir / "missing"));
+    EXPECT_EQ(take_queue(), "");
+
+    dir.load("manager boss@x.example\n");
+    ASSERT_TRUE(email_manager_with_file("Trouble", "Look here", report));
+    const split_mail mail = mail_split(take_queue(), 10);
+    EXPECT_TRUE(contains(mail.text, "automatically sent by your Parlevo server at\r\nhttp://test.example"));
+    EXPECT_TRUE(contains(mail.text, "Look here"));
+    ASSERT_EQ(mail.attachments.size(), 1u);
+    EXPECT_EQ(mail.attachments[0].name + "=" + mail.attachments[0].data, "crash_1.txt=the report");
+
+    ASSERT_TRUE(email_manager_with_file("Trouble", "Look here", dir / "missing"));
+    EXPECT_TRUE(contains(take_queue(), "Look here"));
+}
+
+TEST_F(Email, ATemplateIsTranslatedThenFilledAndOnlyItsBodyWrapped) {
+    write_file(dir / "lang/Test.txt", "S:Hello ||who||\n:Hallo ||who||\nS:again\n:wieder\n");
+    write_file(dir / "lang/Test.dat", "");
+    lang_init_do("Test");
+    const std::string word(50, 'w'), words = word + " " + word;
+    write_file(dir / "email/t.txt", "Subject: ||long||\r\n\r\n$$Hello ||who||$$ $$again$$ [||none||] ||open\n||long||");
+    const email_variable variables[] = {{"who", "$$again$$ ||long||\nBcc: x"}, {"long", words}};
+
+    EXPECT_FALSE(email_template("missing.txt", variables));
+    ASSERT_TRUE(email_template("t.txt", variables));
+    EXPECT_EQ(take_queue(), "Subject: " + words + "\nDate\n\nHallo $$again$$ ||long|| $$again$$ [] ||open\n" + word +
+                                " \r\n" + word + "\n\n\n.\n");
+}
+
+TEST_F(Email, ThePasswordMailsAreCompleteAndStayOutOfTheLog) {
+    std::filesystem::copy(source_path("data/email"), dir / "email");
+    for (const bool new_account : {true, false}) {
+        ASSERT_TRUE(email_passwd("ann@x.example", "pond fox", new_account));
+        EXPECT_TRUE(email_getone()->secret);
+        const std::string mail = take_queue();
+        EXPECT_TRUE(mail.starts_with("To: ann@x.example\nFrom: robot@test.example\n")) << mail;
+        EXPECT_TRUE(contains(mail, new_account ? "Your new Parlevo account\n" : "Your Parlevo password\n"));
+        EXPECT_TRUE(contains(mail, " pond fox\n") && contains(mail, "http://test.example"));
+        EXPECT_FALSE(contains(mail, "$$") || contains(mail, "||"));
+    }
+    EXPECT_EQ(count_of(dir.log("email_out"), "Queued email for sending to [ann@x.example]"), 2);
+    EXPECT_FALSE(contains(dir.log("email_out"), "pond"));
+}

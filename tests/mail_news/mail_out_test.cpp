@@ -1,0 +1,213 @@
+// The real server sends its queue to a scripted relay.
+#include <csignal>
+
+#include <gtest/gtest.h>
+
+#include "support/test_relay.h"
+#include "support/test_user.h"
+
+namespace {
+
+using lines = std::vector<std::string>;
+
+constexpr const char *queue_file = "work/email.que", *later_file = "work/email.later";
+
+std::string record(const std::string& from, const std::string& to, const std::string& headers = "",
+                   const std::string& body = "..x\n") {
+    return "From: " + from + "\nTo: " + to + "\n" + headers + "Subject: For " + to + "\n\n" + body + "\n.\n";
+}
+
+std::string refused_for(std::chrono::seconds age) {
+    return "X-Parlevo-Refused-Since: " + std::to_string(time(nullptr) - age.count()) + "\n";
+}
+
+class MailOut : public testing::Test {
+protected:
+    bool drained() const {
+        return eventually([&] { return !server.exists(queue_file) && !server.exists("work/email.upto"); });
+    }
+
+    // The server is running; it finds the mail as it does after a restart.
+    void queue(const std::string& records) const {
+        server.write("work/fixture", records);
+        ASSERT_EQ(rename(server.path("work/fixture").c_str(), server.path(queue_file).c_str()), 0);
+        ASSERT_TRUE(server.reload());
+    }
+
+    std::string messages_of(const test_user& user) const {
+        return server.read("users/u0/" + std::to_string(user.uid) + "/m0/m0.dat");
+    }
+
+    test_relay relay;
+    test_server server{relay.settings()};
+};
+
+}  // namespace
+
+TEST_F(MailOut, AllRecordsGoInOneConversationAndARefusedOneIsDropped) {
+    server.set("smtp_user alone\n");  // no password, so no login
+    server.write(queue_file,
+                 record("a@x.test", "gone@y.test") + record("Ann <a@x.test>", "b@y.test") +
+                     record("a@x.test", "c@y.test",
+                            "X-Parlevo-Give-Bounces: false\nX-Parlevo-RCPT-TO: d@y.test\nX-Parlevo-Count: 1\n",
+                            "X-Parlevo-RCPT-TO: text\r\r\nnot\r.\rthe end"));
+    relay.answer("RCPT", "550-no such\r\n550 user");
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(relay.wait_for_command("QUIT"));
+
+    EXPECT_EQ(relay.commands(),
+              lines({"(connect)", "HELO test.example", "MAIL FROM:<a@x.test>", "RCPT TO:<gone@y.test>", "RSET",
+                     "MAIL FROM:<a@x.test>", "RCPT TO:<b@y.test>", "DATA", ".", "RSET", "MAIL FROM:<>",
+                     "RCPT TO:<d@y.test>", "DATA", ".", "RSET", "QUIT"}));
+    EXPECT_EQ(relay.wait_for("<b@y.test>").text,
+              "From: Ann <a@x.test>\r\nTo: b@y.test\r\nSubject: For b@y.test\r\n\r\n..x\r\n\r\n");
+    EXPECT_EQ(relay.wait_for("<d@y.test>").text, "From: a@x.test\r\nTo: c@y.test\r\nX-Parlevo-Count: 1\r\n"
+                                                 "Subject: For c@y.test\r\n\r\n"
+                                                 "X-Parlevo-RCPT-TO: text\r\nnot . the end\r\n");
+    EXPECT_TRUE(drained());
+    EXPECT_EQ(count_of(server.read("log/email_out.log"), "Sent email to"), 2);
+}
+
+TEST_F(MailOut, ATemporaryRefusalEndsTheConnectionAndIsTriedAgainAfterTenSeconds) {
+    const std::string records = record("a@x.test", "b@y.test") + record("a@x.test", "c@y.test");
+    server.write(queue_file, records);
+    relay.answer("RCPT", "450 later");
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(relay.wait_for_command("RCPT TO:<b@y.test>"));
+    const auto refused = std::chrono::steady_clock::now();
+    EXPECT_EQ(server.read(queue_file), records);
+
+    ASSERT_TRUE(relay.wait_for("<c@y.test>"));
+    EXPECT_GT(std::chrono::steady_clock::now() - refused, 7s);
+    EXPECT_EQ(relay.commands().at(4), "(connect)");
+    EXPECT_EQ(relay.mails().front().to, "<b@y.test>");
+}
+
+// A reload ends the wait after each failure.
+TEST_F(MailOut, NoOtherFailureLosesAMailAndNoSecretIsLogged) {
+    server.set("smtp_user me\nsmtp_pass sesame\n" + every_log_on);
+    server.write(queue_file, record("a@x.test", "b@y.test", "X-Parlevo-Secret: true\n", "pondfox") +
+                                 record("a@x.test", "c@y.test", "", "no secret"));
+    const struct {
+        const char *command, *reply, *logged;
+    } failures[] = {
+        {"(connect)", "554 go away", "email welcome bad (554 go away)"},
+        {"HELO", "501 who", "email helo bad (501 who)"},
+        {"auth", "535 wrong", "Fix the smtp_user and smtp_pass settings. (535 wrong)"},
+        {"MAIL", "451 busy", "Email, cannot send from this user (<a@x.test>) (451 busy)"},
+        {"DATA", "554 no", "email data bad (554 no)"},
+        {".", "452 full", "Email send failed (452 full)"},
+        {".", "", "The connection to the mail server was lost"},
+        {"RSET", "500 what", "email sent data as rset response (500 what)"},
+    };
+    for (const auto& failure : failures) relay.answer(failure.command, failure.reply);
+    ASSERT_TRUE(server.start());
+    for (const auto& failure : failures) {
+        ASSERT_TRUE(server.wait_for("log/info.log", failure.logged)) << failure.logged;
+        ASSERT_TRUE(server.reload());
+    }
+    ASSERT_TRUE(relay.wait_for_command("QUIT"));
+    ASSERT_EQ(relay.mails().size(), 2u);
+    EXPECT_EQ(relay.mails()[0].body(), "pondfox\r\n");
+    EXPECT_FALSE(contains(relay.mails()[0].text, "X-Parlevo-Secret"));
+    EXPECT_TRUE(relay.wait_for_command("auth PLAIN AG1lAHNlc2FtZQ=="));
+
+    EXPECT_EQ(server.stop(), 0);
+    const std::string logs = server.all_logs();
+    EXPECT_TRUE(contains(logs, "no secret") && contains(logs, "{auth PLAIN *"));
+    for (const char* secret : {"sesame", "AG1lAHNlc2FtZQ", "pondfox"}) EXPECT_FALSE(contains(logs, secret)) << secret;
+}
+
+TEST_F(MailOut, ALocalSenderHearsOfEveryFinalRefusal) {
+    server.set("smtp_user_base im_\n");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), bob(server, "bob");
+    ASSERT_TRUE(ann.join() && bob.join());
+    bob.send("r_setuser", {{"uid", std::to_string(bob.uid)}, {"email", "bob@home.test"}});
+
+    std::string long_body;
+    for (int n = 0; n < 1000; n++) long_body += "line " + std::to_string(n) + "\n";
+    relay.answer("MAIL", "553 not you");
+    relay.answer("RCPT TO:<gone", "550 no such user", 100);
+    relay.answer("RCPT TO:<slow", "450 not now");
+    relay.answer(".", "554 spam");
+    queue(record("ann@test.example", "one@y.test") +
+          record("Ann <im_ann@test.example>", "gone@y.test", "Keywords: other\n", long_body) +
+          record("ann@test.example", "three@y.test", "X-Parlevo-Secret: true\n", "pondfox") +
+          record("ann@test.example", "slow@y.test", refused_for(121h)) +
+          record("ann@test.example", "gone.quiet@y.test", "X-Parlevo-Give-Bounces: false\n") +
+          record("bob@elsewhere.test", "gone.namesake@y.test") + record("bob@home.test", "gone.his@y.test"));
+    ASSERT_TRUE(drained());
+
+    const std::string told = messages_of(ann);
+    EXPECT_TRUE(contains(told, "Your email message to <one@y.test> could not be delivered. The outgoing email server "
+                               "reported the following error:\\n553 not you\\n\\nOriginal message:\\n\\n"
+                               "Subject: For one@y.test\\n\\n.x\\n"))
+        << told;
+    for (const char* part : {"550 no such user", "line 400\\n", "\\n...\\n", "554 spam", "450 not now"})
+        EXPECT_TRUE(contains(told, part)) << part;
+    for (const char* part : {"Keywords", "line 999", "pondfox", "quiet"}) EXPECT_FALSE(contains(told, part)) << part;
+    EXPECT_TRUE(contains(messages_of(bob), "gone.his@y.test"));
+    EXPECT_FALSE(contains(messages_of(bob), "namesake"));
+}
+
+TEST_F(MailOut, AMailThatWasPutOffForAnHourHoldsUpNobodyAndStillGoes) {
+    const std::string stuck = record("a@x.test", "slow@y.test", refused_for(61min));
+    server.write(queue_file, stuck + record("a@x.test", "b@y.test"));
+    relay.answer("RCPT TO:<slow", "450 not now");
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(relay.wait_for("<b@y.test>") && drained());
+    EXPECT_EQ(relay.mails().size(), 1u);
+    EXPECT_EQ(server.read(later_file), stuck);
+
+    ASSERT_EQ(server.stop(), 0);  // instead of ten minutes
+    ASSERT_TRUE(server.start());
+    EXPECT_EQ(relay.wait_for("<slow@y.test>").header("X-Parlevo-Refused-Since"), "");
+    EXPECT_TRUE(drained() && !server.exists(later_file));
+    EXPECT_EQ(relay.mails().size(), 2u);
+}
+
+TEST_F(MailOut, AHugeMailGoesWholeAtTheRelaysPaceWhileRequestsAreServed) {
+    listener slow_relay;
+    server.set("max_tcp_data_size 100000\nsmtp_host 127.0.0.1:" + std::to_string(slow_relay.port()) + "\n");
+    std::string body = std::string(300'000, 'x') + "\r\n";
+    for (int n = 0; body.size() < 20'000'000; n++) body += std::string(900, 'a' + n % 26) + "\r\n";
+    server.write(queue_file, "From: a@x.test\nTo: b@y.test\n\n" + body + ".\n" + record("a@x.test", "c@y.test"));
+    ASSERT_TRUE(server.start());
+
+    const auto until_data = [&] {
+        connection smtp = slow_relay.accept();
+        for (const char* reply : {"220 hi\r\n", "250 ok\r\n", "250 ok\r\n", "250 ok\r\n"})
+            if (smtp.send(reply)) smtp.read_line();
+        smtp.send("354 go\r\n");
+        EXPECT_EQ(smtp.read_until("\r\n\r\n"), "From: a@x.test\r\nTo: b@y.test\r\n\r\n");
+        return smtp;
+    };
+    connection first = until_data();
+    EXPECT_EQ(server.get("/blank.htm").status, 200);
+    first.send("250 too early to count\r\n421 too\r\n");
+    EXPECT_FALSE(first.read_all().ends_with("\r\n.\r\n"));
+    EXPECT_FALSE(contains(server.read("log/email_out.log"), "Sent email"));
+
+    ASSERT_TRUE(server.reload());
+    connection second = until_data();
+    EXPECT_TRUE(second.read(body.size() + 3) == body + ".\r\n");
+
+    server.set(relay.settings());  // the conversation with the old relay ends, and it had not said yes
+    ASSERT_TRUE(server.reload());
+    EXPECT_EQ(second.read_all(), "");
+    EXPECT_TRUE(relay.wait_for("<c@y.test>"));
+    EXPECT_TRUE(relay.mails().front().body() == body);
+}
+
+TEST_F(MailOut, AfterACrashTheManagerGetsTheReportByMail) {
+    server.set("manager boss@y.test\nemail_from robot@test.example\nerror_auto_restart true\n");
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(server.wait_for("log/info.log", "END EVERY60"));  // by then it has noted that it runs
+    EXPECT_EQ(server.end_by(SIGSEGV), 128 + SIGSEGV);
+
+    const relayed_mail mail = relay.wait_for("<boss@y.test>", 60s);
+    EXPECT_EQ(mail.header("Subject"), "Error on your Parlevo server");
+    EXPECT_TRUE(contains(mail.body(), "stopped due to an error and has now been restarted"));
+    EXPECT_TRUE(contains(mail.body(), "filename=\"crash.log\"\r\n\r\nRmF0YWwgZXJyb3IgcnVubmlu")) << mail.text;
+}

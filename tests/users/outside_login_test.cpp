@@ -1,0 +1,244 @@
+// Logins to the real server that wait for an external program or a POP3 server.
+#include <gtest/gtest.h>
+
+#include "support/test_user.h"
+
+namespace {
+
+std::string login_request(const std::string& name, const std::string& password) {
+    return post_request("/parlevo", form_text({{"user", name}, {"pass", password}, {"r_login", "Login"}}),
+                        "Connection: keep-alive\r\n");
+}
+
+class OutsideLogin : public testing::Test {
+protected:
+    connection begin_login(const std::string& name, const std::string& password) const {
+        connection browser = connection::to(server.port);
+        browser.send(login_request(name, password));
+        return browser;
+    }
+
+    // "in", or the page that refuses him.
+    std::string outcome(connection& browser) const {
+        const http_reply reply = read_reply(browser);
+        return test_user(server, "").take_token(reply) ? "in" : reply.body;
+    }
+
+    std::string login(const std::string& name, const std::string& password) const {
+        connection browser = begin_login(name, password);
+        return outcome(browser);
+    }
+
+    bool has_account(const std::string& name) const { return contains(server.command("cmd_get_uid_" + name), "+OK User"); }
+
+    void expect_clean_logs() {
+        EXPECT_EQ(server.stop(), 0);
+        const std::string logs = server.all_logs() + server.console();
+        EXPECT_TRUE(contains(logs, "auth_check_que("));
+        EXPECT_EQ(match_of(logs, "^(.*(pondfox|guess|biscuit).*)$"), std::nullopt);
+    }
+
+    test_server server{every_log_on};
+};
+
+class ExternalProgram : public OutsideLogin {
+protected:
+    void SetUp() override {
+        server.set("authent_process " + source_path("tests/users/auth_program.sh") + " " + server.dir() +
+                   "\nauthent_process_num 1\nauth_pop_timeout 60 seconds\nmust_setup false\n");
+    }
+    bool was_asked(std::string_view line) const { return server.wait_for("asked", line); }
+};
+
+class Pop3 : public OutsideLogin {
+protected:
+    void SetUp() override {
+        server.set("auth_pop_host 127.0.0.1:" + std::to_string(pop.port()) +
+                   "\nauth_append @x.example\nauth_pop_timeout 60 seconds\nmust_setup false\n");
+    }
+
+    // Takes a connection, says each reply and hears a line after each, then hangs up. Gives what it heard.
+    std::string serve(const std::vector<std::string>& replies = {"+OK hi", "+OK", "+OK", "+OK bye"}) {
+        connection client = pop.accept();
+        std::string heard;
+        for (const std::string& reply : replies)
+            if (client.send(reply + "\r\n")) heard += client.read_line();
+        return heard;
+    }
+
+    listener pop;
+};
+
+}  // namespace
+
+TEST_F(ExternalProgram, ItDecidesWhoGetsInAndHearsOfChanges) {
+    server.set("authent_translate_fields email=mail\nauthent_write_fields email display\nauth_check_cookie PORTAL\n");
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(contains(login("ann", "guess"), "-ERR no"));
+    EXPECT_FALSE(has_account("ann"));
+
+    test_user ann(server, "ann");
+    ann.password = "pondfox";
+    ASSERT_TRUE(ann.login());
+    EXPECT_EQ(server.read("asked"), "check ann guess 127.0.0.1\ncheck ann pondfox 127.0.0.1\n");
+
+    ann.send("r_setuser", {{"uid", std::to_string(ann.uid)}, {"display", "Ann B"}, {"email", "a@b.example"}});
+    EXPECT_TRUE(was_asked("\nset ann (NULL) display=\"Ann B\" mail=\"a@b.example\"\n"));
+    ann.send("r_setuser", {{"uid", std::to_string(ann.uid)}, {"display", "A\nset bob x"}});
+    EXPECT_EQ(login("ann", "fields"), "in");
+    EXPECT_FALSE(contains(server.read("asked"), "\nset bob"));
+    EXPECT_TRUE(contains(server.read("users.dat"), "ann@outside.example"));
+
+    test_user cy(server, "cy");
+    cy.cookies["PORTAL"] = "stale";
+    EXPECT_TRUE(contains(cy.visit("/parlevo?cmd=cmd_cookie_login").body, "Authentication module out of sync"));
+    cy.cookies["PORTAL"] = "biscuit";
+    EXPECT_TRUE(cy.take_token(cy.visit("/parlevo?cmd=cmd_cookie_login")));
+    EXPECT_TRUE(has_account("cy"));
+
+    for (int n = 0; n < 10; n++) login(n % 2 ? "BOB" : "bob", "guess");
+    EXPECT_TRUE(contains(login("Bob", "pondfox"), "Too many recent failed logins"));
+    expect_clean_logs();
+    EXPECT_TRUE(server.read("asked").ends_with("\nexit\n"));
+}
+
+TEST_F(ExternalProgram, NoFaultOfItLetsAnybodyInOrKeepsTheNextOneOut) {
+    server.set("authent_process_timeout 3 seconds\n");
+    ASSERT_TRUE(server.start());
+    const std::pair<const char*, const char*> cases[] = {
+        {"halves", "in"},
+        {"noisy", "in"},
+        {"stranger", "Authentication module out of sync"},
+        {"bare", "Invalid authentication response"},
+        {"death", "-ERR External process failed"},
+        {"silence", "-ERR External process failed"},
+        {"pondfox\t10.0.0.1", "Password contains invalid characters"},
+        {"twice", "in"},
+    };
+    for (const auto& [password, expected] : cases) {
+        const std::string result = login("ann", password);
+        EXPECT_TRUE(expected == std::string("in") ? result == "in" : contains(result, expected)) << password;
+    }
+    ASSERT_TRUE(eventually([&] { return server.exists("said_twice"); }));
+    EXPECT_TRUE(contains(login("ann", "guess"), "-ERR no"));
+
+    EXPECT_TRUE(contains(login("ann", "chatter"), "hello"));
+    EXPECT_TRUE(eventually([&] { return count_of(server.read("log/info.log"), "Restarting authentication") == 3; }));
+    EXPECT_EQ(login("ann", "pondfox"), "in");
+
+    server.set("authent_process /no/such/program\n");
+    ASSERT_TRUE(server.reload());
+    EXPECT_TRUE(contains(login("ann", "pondfox"), "-ERR External process failed"));
+    EXPECT_TRUE(server.wait_for("log/info.log", "Error on exec /no/such/program"));
+    expect_clean_logs();
+}
+
+TEST_F(ExternalProgram, AWaitingLoginHoldsUpOnlyItsOwnConnection) {
+    ASSERT_TRUE(server.start());
+    connection browser = connection::to(server.port);
+    browser.send(login_request("ann", "held") + login_request("bob", "guess"));
+    ASSERT_TRUE(was_asked("check ann held"));
+    browser.send(get_request("/blank.htm"));
+
+    EXPECT_EQ(server.get("/blank.htm").status, 200);
+    EXPECT_TRUE(contains(login("cy", "pondfox"), "Too many pending authentications"));
+    EXPECT_FALSE(contains(server.read("asked"), "bob"));
+    server.write("go", "");
+    EXPECT_EQ(outcome(browser), "in");
+    EXPECT_TRUE(contains(outcome(browser), "-ERR no"));
+    EXPECT_EQ(read_reply(browser).body, "<html></html>");
+
+    std::vector<connection> crowd;
+    for (int n = 0; n < 30; n++) crowd.push_back(begin_login("user" + std::to_string(n), "pondfox"));
+    for (connection& each : crowd) EXPECT_EQ(outcome(each), "in");
+}
+
+TEST_F(ExternalProgram, AnAnswerThatNobodyWaitsForAnyMoreLetsNobodyIn) {
+    server.set("authent_process_num 3\n");
+    ASSERT_TRUE(server.start());
+    connection leaver = begin_login("leaver", "held");
+    ASSERT_TRUE(was_asked("check leaver"));
+    leaver.close();
+
+    // His own check runs out of time; then he claims another name on the same connection, and the first answer comes.
+    server.set("auth_pop_timeout 1 second\n");
+    ASSERT_TRUE(server.reload());
+    connection cheat = begin_login("cheat", "held");
+    EXPECT_TRUE(contains(outcome(cheat), "No reply from remote server"));
+    server.set("auth_pop_timeout 60 seconds\n");
+    ASSERT_TRUE(server.reload());
+    cheat.send(login_request("victim", "silence"));
+    ASSERT_TRUE(was_asked("check victim"));
+    server.write("go", "");
+    ASSERT_TRUE(server.wait_for("log/debug.log", "done [+OK cheat x]"));
+    ASSERT_TRUE(server.wait_for("log/debug.log", "done [+OK leaver x]"));
+
+    server.set("authent_process_num 2\n");
+    ASSERT_TRUE(server.reload());
+    EXPECT_TRUE(contains(outcome(cheat), "-ERR Aborted"));
+    EXPECT_FALSE(has_account("leaver") || has_account("cheat") || has_account("victim"));
+    EXPECT_EQ(login("ann", "pondfox"), "in");
+
+    connection last = begin_login("last", "silence");
+    ASSERT_TRUE(was_asked("check last"));
+    EXPECT_EQ(server.stop(), 0);
+}
+
+TEST_F(Pop3, ItIsAskedOnceForEachNewPassword) {
+    const std::string dialogue = "USER ann@x.example\r\nPASS pondfox\r\nQUIT\r\n";
+    ASSERT_TRUE(server.start());
+    connection browser = begin_login("ann", "pondfox");
+    EXPECT_EQ(serve(), dialogue);
+    EXPECT_EQ(outcome(browser), "in");
+    EXPECT_EQ(login("ann", "pondfox"), "in");
+    EXPECT_FALSE(pop.accept(0ms));
+
+    browser.send(login_request("ann@x.example", "guess") + login_request("nobody", "guess"));
+    EXPECT_EQ(serve({"+OK hi", "+OK", "-ERR <wrong>"}), "USER ann@x.example\r\nPASS guess\r\nQUIT\r\n");
+    EXPECT_TRUE(contains(outcome(browser), "authentication server said: -ERR &lt;wrong&gt;"));
+    EXPECT_EQ(serve({"+OK hi", "-ERR who"}), "USER nobody@x.example\r\nQUIT\r\n");
+    EXPECT_TRUE(contains(outcome(browser), "authentication server said: -ERR who"));
+
+    server.set("pass_disk_cache false\n");
+    ASSERT_TRUE(server.reload());
+    for (int n = 0; n < 2; n++) {
+        browser.send(login_request("ann", "pondfox"));
+        EXPECT_EQ(serve(), dialogue);
+        EXPECT_EQ(outcome(browser), "in");
+    }
+
+    for (int n = 0; n < 9; n++) {
+        browser.send(login_request("ANN", "guess"));
+        serve({"+OK hi", "+OK", "-ERR wrong"});
+        outcome(browser);
+    }
+    EXPECT_TRUE(contains(login("ann", "pondfox"), "Too many recent failed logins"));
+    expect_clean_logs();
+}
+
+TEST_F(Pop3, ABrokenServerIsNeitherHammeredNorWaitedForInVain) {
+    ASSERT_TRUE(server.start());
+    connection ann = begin_login("ann", "pondfox");
+    EXPECT_EQ(serve({"+OK hi"}), "USER ann@x.example\r\n");
+    EXPECT_TRUE(contains(outcome(ann), "No reply from remote server"));
+
+    // It falls silent; the next login need not wait for it once this one has gone.
+    connection leaver = begin_login("leaver", "pondfox");
+    connection silent = pop.accept();
+    silent.send("+OK hi\r\n");
+    EXPECT_EQ(silent.read_line(), "USER leaver@x.example\r\n");
+    connection queued_leaver = begin_login("queued", "pondfox");
+    ASSERT_TRUE(server.wait_for("log/debug.log", "auth_check_que(queued"));
+    ann.send(login_request("ann", "pondfox"));
+    ASSERT_TRUE(eventually([&] { return count_of(server.read("log/debug.log"), "auth_check_que(ann") == 2; }));
+    queued_leaver.close();
+    leaver.close();
+
+    // The next attempt waits for the round of every ten seconds, so two of them cannot follow each other closely.
+    EXPECT_EQ(serve({"-ERR busy"}), "");
+    const auto refused = std::chrono::steady_clock::now();
+    EXPECT_EQ(serve({"-ERR busy"}), "");
+    EXPECT_EQ(serve(), "USER ann@x.example\r\nPASS pondfox\r\nQUIT\r\n");
+    EXPECT_GT(std::chrono::steady_clock::now() - refused, 5s);
+    EXPECT_EQ(outcome(ann), "in");
+}
