@@ -86,7 +86,8 @@ void refused_for_now(chan& c, const std::string& reply) {
 }
 
 void refused(chan& c, const std::string& reply) {
-    if (reply.starts_with('4'))
+    // Before the text has ended, only a plain no is final.
+    if (reply.starts_with('4') || (smtp->at == step::transmitting && !reply.starts_with('5')))
         refused_for_now(c, reply);
     else
         refused_for_good(c, reply);

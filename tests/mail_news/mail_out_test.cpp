@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/lib_encode.h"
 #include "support/test_relay.h"
 #include "support/test_user.h"
 
@@ -10,6 +11,7 @@ namespace {
 
 using lines = std::vector<std::string>;
 
+constexpr size_t first_record_at = 17009;  // in a file of messages
 constexpr const char *queue_file = "work/email.que", *later_file = "work/email.later";
 
 std::string record(const std::string& from, const std::string& to, const std::string& headers = "",
@@ -35,7 +37,8 @@ protected:
     }
 
     std::string messages_of(const test_user& user) const {
-        return server.read("users/u0/" + std::to_string(user.uid) + "/m0/m0.dat");
+        const std::string bucket = server.read("users/u0/" + std::to_string(user.uid) + "/m0/m0.dat");
+        return lib_string_decode(bucket.substr(std::min(bucket.size(), first_record_at)));
     }
 
     test_relay relay;
@@ -141,10 +144,10 @@ TEST_F(MailOut, ALocalSenderHearsOfEveryFinalRefusal) {
 
     const std::string told = messages_of(ann);
     EXPECT_TRUE(contains(told, "Your email message to <one@y.test> could not be delivered. The outgoing email server "
-                               "reported the following error:\\n553 not you\\n\\nOriginal message:\\n\\n"
-                               "Subject: For one@y.test\\n\\n.x\\n"))
+                               "reported the following error:\n553 not you\n\nOriginal message:\n\n"
+                               "Subject: For one@y.test\n\n.x\n"))
         << told;
-    for (const char* part : {"550 no such user", "line 400\\n", "\\n...\\n", "554 spam", "450 not now"})
+    for (const char* part : {"550 no such user", "line 400\n", "\n...\n", "554 spam", "450 not now"})
         EXPECT_TRUE(contains(told, part)) << part;
     for (const char* part : {"Keywords", "line 999", "pondfox", "quiet"}) EXPECT_FALSE(contains(told, part)) << part;
     EXPECT_TRUE(contains(messages_of(bob), "gone.his@y.test"));
@@ -185,7 +188,7 @@ TEST_F(MailOut, AHugeMailGoesWholeAtTheRelaysPaceWhileRequestsAreServed) {
     };
     connection first = until_data();
     EXPECT_EQ(server.get("/blank.htm").status, 200);
-    first.send("250 too early to count\r\n421 too\r\n");
+    first.send("250 too early to count\r\n");
     EXPECT_FALSE(first.read_all().ends_with("\r\n.\r\n"));
     EXPECT_FALSE(contains(server.read("log/email_out.log"), "Sent email"));
 
