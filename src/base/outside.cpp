@@ -8,6 +8,8 @@ namespace {
 
 constexpr std::string_view line_ends = "\r\n";
 
+std::string login_cookie;
+
 bool is_control(char c) {
     return static_cast<unsigned char>(c) < ' ' || c == '\x7f';
 }
@@ -47,8 +49,9 @@ stretch field_value(std::string_view text, size_t equals) {
     if (before.ends_with("; name") && text.substr(equals).starts_with("=\"")) return multipart_value(text, equals + 2);
     if (before.ends_with("name=\"tok\" value")) return rest_of_line(text, equals + 1);
 
-    std::string_view name = name_at_end(before);
-    if (!is_secret(name)) return {};
+    const bool is_login_cookie = !login_cookie.empty() && before.ends_with(login_cookie);
+    const std::string_view name = is_login_cookie ? std::string_view(login_cookie) : name_at_end(before);
+    if (!is_login_cookie && !is_secret(name)) return {};
     before.remove_suffix(name.size());
     if (!before.ends_with(' ')) return {equals + 1, std::min(text.find_first_of("&\r\n", equals), text.size())};
     size_t end = equals + 1;
@@ -140,4 +143,8 @@ bool secret_mask(std::span<char> text) {
 std::string secret_masked(std::string text) {
     secret_mask(text);
     return text;
+}
+
+void secret_set_login_cookie(std::string_view name) {
+    login_cookie = name;
 }

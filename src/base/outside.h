@@ -23,3 +23,4 @@ bool secret_field_name(std::string_view name);
 // credentials of HTTP, mail and news logins. True when there was one. The logs do this to every line by themselves.
 bool secret_mask(std::span<char> text);
 std::string secret_masked(std::string text);
+void secret_set_login_cookie(std::string_view name);  // a cookie of the site's own that logs in is masked too

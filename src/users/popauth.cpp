@@ -11,6 +11,7 @@
 #include "base/emsg.h"
 #include "base/lib_active.h"
 #include "base/lib_text.h"
+#include "base/outside.h"
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tollmere.h"
@@ -182,6 +183,7 @@ void stop_pool() {
 }  // namespace
 
 void auth_ini_loaded() {
+    secret_set_login_cookie(ini_get(setting::auth_check_cookie));
     pop_active = ini_def(setting::auth_pop_host);
     const std::string command = authent_get_process();
     const int count = authent_get_num();

@@ -187,12 +187,13 @@ TEST_F(ExternalProgram, AnAnswerThatNobodyWaitsForAnyMoreLetsNobodyIn) {
 TEST_F(Pop3, ItIsAskedOnceForEachNewPassword) {
     const std::string dialogue = "USER ann@x.example\r\nPASS pondfox\r\nQUIT\r\n";
     ASSERT_TRUE(server.start());
-    connection browser = begin_login("ann", "pondfox");
+    connection first = begin_login("ann", "pondfox");
     EXPECT_EQ(serve(), dialogue);
-    EXPECT_EQ(outcome(browser), "in");
+    EXPECT_EQ(outcome(first), "in");
     EXPECT_EQ(login("ann", "pondfox"), "in");
     EXPECT_FALSE(pop.accept(0ms));
 
+    connection browser = connection::to(server.port);
     browser.send(login_request("ann@x.example", "guess") + login_request("nobody", "guess"));
     EXPECT_EQ(serve({"+OK hi", "+OK", "-ERR <wrong>"}), "USER ann@x.example\r\nPASS guess\r\nQUIT\r\n");
     EXPECT_TRUE(contains(outcome(browser), "authentication server said: -ERR &lt;wrong&gt;"));
