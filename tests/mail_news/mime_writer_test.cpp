@@ -14,7 +14,8 @@ struct written {
     std::string text;
 };
 
-written write_mime(std::string_view text, const std::vector<email_attachment>& files, const mime_options& options = {}) {
+written write_mime(std::string_view text, const std::vector<email_attachment>& files,
+                   const mime_options& options = {}) {
     written result;
     result.complete = nntp_to_mime([&](std::string_view piece) { result.text += piece; }, text, files, options);
     return result;
@@ -39,8 +40,8 @@ TEST(MimeWriter, WritesHeadAndBodyAsAsked) {
 
     for (const auto& [with_head, with_body, expected] : cases) {
         written mail = write_mime(text, {{"f\"\nx: y", "a/b", "ABC"}}, {true, with_head, with_body, drop});
-        const std::string boundary = match_of(mail.text, "boundary=\"([^\"]+)")
-                                         .value_or(match_of(mail.text, "^--(.+)--\r$").value_or("none"));
+        const std::string boundary =
+            match_of(mail.text, "boundary=\"([^\"]+)").value_or(match_of(mail.text, "^--(.+)--\r$").value_or("none"));
         EXPECT_EQ(str_replace(mail.text, boundary, "B"), expected);
         EXPECT_EQ(mail.complete, with_body);
     }

@@ -29,7 +29,9 @@ protected:
         return outcome(browser);
     }
 
-    bool has_account(const std::string& name) const { return contains(server.command("cmd_get_uid_" + name), "+OK User"); }
+    bool has_account(const std::string& name) const {
+        return contains(server.command("cmd_get_uid_" + name), "+OK User");
+    }
 
     void expect_clean_logs() {
         EXPECT_EQ(server.stop(), 0);
