@@ -104,6 +104,22 @@ TEST_F(ExternalProgram, ItDecidesWhoGetsInAndHearsOfChanges) {
     EXPECT_TRUE(server.read("asked").ends_with("\nexit\n"));
 }
 
+TEST_F(ExternalProgram, ASignUpAsksItForTheNameAndTellsItThePassword) {
+    server.set("external_authent_create_accounts true\n");
+    ASSERT_TRUE(server.start());
+    for (const char* name : {"taken", "dora"})
+        server.post({{"cmd", "r_newuser"},
+                     {"user", name},
+                     {"display", "Somebody"},
+                     {"pass", "pondfox"},
+                     {"pass2", "pondfox"},
+                     {"email", "d@x.example"}});
+    EXPECT_TRUE(was_asked("lookup taken\nlookup dora\nset dora pondfox\n")) << server.read("asked");
+    EXPECT_FALSE(has_account("taken"));
+    EXPECT_EQ(login("dora", "pondfox"), "in");
+    expect_clean_logs();
+}
+
 TEST_F(ExternalProgram, NoFaultOfItLetsAnybodyInOrKeepsTheNextOneOut) {
     server.set("authent_process_timeout 3 seconds\n");
     ASSERT_TRUE(server.start());
