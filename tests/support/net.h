@@ -23,6 +23,7 @@ public:
     ~connection();
 
     explicit operator bool() const { return fd_ >= 0; }
+    int fd() const { return fd_; }
     bool send(std::string_view bytes);
     std::string read(size_t count);
     std::string read_until(std::string_view end);  // with the end
