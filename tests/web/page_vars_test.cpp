@@ -66,11 +66,11 @@ TEST(LastContact, IsLoggedAtEveryLoginAndSavedOnlyWhenItChanges) {
     test_server server;
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann"), bob(server, "bob", "2.0c");
-    ASSERT_TRUE(ann.join() && bob.create() && bob.login({{"system_info", "Windows 2000"}}));
-    EXPECT_TRUE(contains(server.read("users.dat"), ":20030105|")) << server.read("users.dat");
+    ASSERT_TRUE(ann.join() && bob.create() && bob.login({{"system_info", "Windows NT;5.0"}}));
+    EXPECT_TRUE(contains(server.read("users.dat"), "|8=20030105|")) << server.read("users.dat");
     EXPECT_TRUE(match_of(
         server.read("log/users.log"),
-        "User .* \\(bob.*\\) logged in \\(not using SSL\\) using .*2\\.0c.* \\(Windows 2000\\) from 127.0.0.1$"));
+        "User .* \\(bob.*\\) logged in \\(not using SSL\\) using .*2\\.0c.* \\(Windows NT;5.0\\) from 127.0.0.1$"));
 
     const std::string record = page_of(server, "||user_last_ip|| ||user_last_used|| ||user_update_num||");
     const std::string before = ann.get(record).body;
