@@ -64,7 +64,7 @@ class Frame(BrowserTest):
 
         ann.command("cmd=cmd_list_groups")
         ann.shot("overview")
-        ann.menu.click("Ann with")
+        ann.open_own_menu()
         ann.shot("own-menu")
         ann.menu.click("Log out")
         ann.menu.see_no("Settings")
@@ -84,7 +84,7 @@ class Frame(BrowserTest):
         ann.see_no(first_copy)
         self.assertTrue(ann.driver.title.startswith("(1) Live"), ann.driver.title)
 
-        bob.menu.click("Bob")
+        bob.open_own_menu()
         bob.menu.fill({"Idle": True, "Status message": "In the workshop until four" + Keys.ENTER})
         bob.menu.find("#myself .face.idle")
         eventually(lambda: "In the workshop" in ann.menu.script("return friends.textContent"), "Ann is not told")

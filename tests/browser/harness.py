@@ -288,6 +288,10 @@ class Visitor(Page):
         """Clicks a link of the menu, and waits for its page."""
         self._next_page(lambda: self.menu.click(place))
 
+    def open_own_menu(self):
+        """Behind his own name: his state, and logging out."""
+        self._wait(lambda: self._press(self.menu.find("#myself")), "His name cannot be clicked")
+
     def follow(self, text, confirm=False):
         """As click, and waits for the next page: for when the old one could be taken for it."""
         self._next_page(lambda: self.click(text, confirm))

@@ -86,6 +86,7 @@ TEST_F(MainFrame, TheStartPageShowsNewMessagesOnceAndThenThePageThatHeHadLast) {
     server.write("tpl/messages.htm", "messages");
     start();
     const auto start_page = [&] { return ann.get("cmd=cmd_main_window").body; };
+    EXPECT_EQ(ann.get("cmd=cmd_list_groups").body, "overview ");
     EXPECT_EQ(start_page(), "overview ");
     write_to(ann);
     EXPECT_EQ(start_page(), "messages");
