@@ -178,7 +178,8 @@ user_result read_password(Uinf& user, const user_field& field, account_editor ed
     if (is_repeated && password != form_find("pass2")) return {false, lang_get("The two passwords are not the same")};
     if (password.empty() && !editor.is_new) return {true};
 
-    if (const int shortest = ini_get_int(setting::min_password_length); std::ssize(password) < shortest)
+    const auto characters = std::ranges::count_if(password, [](char c) { return (c & 0xc0) != 0x80; });  // of UTF-8
+    if (const int shortest = ini_get_int(setting::min_password_length); characters < shortest)
         return {false, lang_stringf("The password must have at least %d characters", shortest)};
     if (user_result fits = length_valid(field, password); !fits.ok) return fits;
     if (equal_nocase(password, external_password) || (!account_password_is_ours(user) && !auth_word_ok(password)))
@@ -264,6 +265,8 @@ void account_form_set_rows(const Uinf& user, account_editor editor) {
 
 user_result account_form_read(Uinf& user, account_editor editor) {
     const Uinf before = user;  // what he may change is decided before anything has changed
+    // A record from elsewhere may have no language, which uinfo_check refuses and a site with only one does not ask for.
+    if (uinfo_gets(user, user_text::language).empty()) uinfo_sets(user, user_text::language, lang_name(0));
     user_result first_refusal{true};
     for (const user_field& field : user_fields_in_order()) {
         if (!may_change(field, before, editor)) continue;
