@@ -137,7 +137,7 @@ TEST(PasswordByMail, ANewOneProvesTheAddressAndAForgottenOneComesAgain) {
     EXPECT_TRUE(answers(sign_up(ann), "-Enter the e-mail address"));
     EXPECT_TRUE(answers(sign_up(ann, {{"email", "ann@x.example"}}), "+Your account has been created. Your password"));
     EXPECT_FALSE(ann.login());
-    ann.password = match_of(relay.wait_for("ann@x.example").body(), "assword[^\n]*: *([a-z]{9})").value_or("");
+    ann.password = match_of(relay.wait_for("ann@x.example").body(), "^    ([a-z]{9})\r").value_or("");
     EXPECT_TRUE(ann.login());
 
     ASSERT_TRUE(bob.create());

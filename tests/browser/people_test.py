@@ -60,7 +60,7 @@ class People(BrowserTest):
         bob.follow("Save")
         bob.see("User details saved")
         bob.shot("account")
-        bob.menu.click("Bob Brown") if not bob.on_phone else bob.menu.find("#myself").click()
+        bob.menu.find("#myself").click()
         bob.menu.fill({"Status message": "On site until three"})
         bob.menu.click("Save")
         ann.see("On site until three")
@@ -113,7 +113,7 @@ class People(BrowserTest):
         bob.menu.find("#myself").click()
         bob.menu.click("Log out")
         bob.see("Log in")
-        ann.menu.see("Bob Brown is offline")
+        ann.menu.see("Bob Brown has gone offline")
         ann.see_no("On site until three")
         self.assertIn('name="r_login"', self.server.post(cmd="cmd_friends", tok=token))
 
