@@ -265,7 +265,8 @@ void account_form_set_rows(const Uinf& user, account_editor editor) {
 
 user_result account_form_read(Uinf& user, account_editor editor) {
     const Uinf before = user;  // what he may change is decided before anything has changed
-    // A record from elsewhere may have no language, which uinfo_check refuses and a site with only one does not ask for.
+    // A record from elsewhere may have no language, which uinfo_check refuses and a site with only one does not ask
+    // for.
     if (uinfo_gets(user, user_text::language).empty()) uinfo_sets(user, user_text::language, lang_name(0));
     user_result first_refusal{true};
     for (const user_field& field : user_fields_in_order()) {

@@ -12,6 +12,7 @@
 #include "users/user_create.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
+#include "users/user_table.h"
 #include "web/chains.h"
 #include "web/decode.h"
 #include "web/form.h"
@@ -48,7 +49,7 @@ void show_friend(const friend_entry& entry, int state) {
     tpl_set_int("friend_state", state);
     tpl_set("friend_state_name", user_state_string(state));
     tpl_set("friend_status", user_state_get_status_message(entry.hid, entry.uid, true));
-    tpl_set("friend_ago", friend_absence_text(state, seconds_ago));
+    tpl_set("friend_ago", friend_absence_text(uinfo_find(entry.hid, entry.uid), state, seconds_ago));
     tpl_set_int("friend_ago_seconds", seconds_ago);
     tpl_set_int("friend_flags", entry.flags);
     tpl_set_int("friend_hot_key", entry.hot_key);
@@ -98,9 +99,10 @@ void r_ignore_cb() {
     }
 }
 
-std::string friend_absence_text(int state, int seconds_ago) {
-    if (state != presence_offline || seconds_ago < 0) return "";
-    return lang_stringf("Last seen %s ago", lib_time_approx2(std::max(seconds_ago, 1)).c_str());
+std::string friend_absence_text(maybe_user user, int state, int seconds_ago) {
+    if (state != presence_offline || seconds_ago < 0 || uinfo_getf2(user, user_flag2::is_never_logged_in)) return "";
+    if (seconds_ago < 60) return lang_get("Seen just now");
+    return lang_stringf("Seen %s ago", lib_time_approx2(seconds_ago).c_str());
 }
 
 void cmd_friends(chan&) {

@@ -4,14 +4,17 @@
 
 #include <string>
 
+#include "users/uinfo.h"
+
 struct chan;
 
 // A row for each friend, by name: friend_hid, friend_uid, friend_display, friend_full (his user name or address),
 // friend_state, friend_state_name, friend_status, friend_ago (a text), friend_ago_seconds, friend_flags,
 // friend_hot_key, friend_contacted, friend_ref, send_ref, is_online.
 void r_friends_cb();
-void r_ignore_cb();                                           // ignore_hid, ignore_uid, ignore_display, ignore_address
-std::string friend_absence_text(int state, int seconds_ago);  // "" unless he is offline, and we know since when
+void r_ignore_cb();  // ignore_hid, ignore_uid, ignore_display, ignore_address
+// "" unless he is offline, and we know when he was last here. His record may be unknown.
+std::string friend_absence_text(maybe_user user, int state, int seconds_ago);
 
 // The variables "message" (bad news) and "notice" (good news) may be set before.
 void cmd_friends(chan& c);

@@ -63,7 +63,9 @@ void show_rows(std::span<const found_user> users, bool as_admin) {
         tpl_set_int("uid", user.uid);
         tpl_set("display", user.display);
         tpl_set("user", user.user);
-        tpl_set("name", user.name == user.display ? "" : user.name);
+        tpl_set("name", user.name);
+        tpl_set_on("name_differs",
+                   !user.name.empty() && user.name != user.display && !equal_nocase(user.name, user.user));
         tpl_set("email", user.email);
         tpl_set_int("state", user.state);
         tpl_set("state_name", user_state_string(user.state));

@@ -115,17 +115,19 @@ void answer(chan& c, const user_result& outcome, command_handler usual_page = cm
 
 // ---- Adding friends
 
-user_result add_friends(const friends_batch& batch) {
+user_result add_friends(friends_batch batch) {
+    const std::string only_one = batch.wanted.size() == 1 ? batch.wanted.front().display : "";
     const friend_list friends = user_friends_current(batch.uid);
-    const size_t new_ones = std::ranges::count_if(batch.wanted, [&](const friend_entry& each) {
-        return !user_list_find(friends, each.hid, each.uid, each.address);
-    });
-    if (new_ones > 0 && friends.size() + new_ones > max_contacts) return list_full();
-    if (new_ones > 0 && !user_add_friends_end(batch)) return outcome_not_saved();
-    if (batch.wanted.size() != 1) return {true, lang_stringf("%d friend(s) added to your list", int(new_ones))};
-    const char* name = batch.wanted.front().display.c_str();
-    return {true, new_ones > 0 ? lang_stringf("%s has been added to your list of friends", name)
-                               : lang_stringf("%s is on your list of friends already", name)};
+    std::erase_if(batch.wanted,
+                  [&](const friend_entry& each) { return user_list_find(friends, each.hid, each.uid, each.address); });
+    if (batch.wanted.empty())
+        return {true, only_one.empty() ? lang_get("They are all on your list of friends already")
+                                       : lang_stringf("%s is on your list of friends already", only_one.c_str())};
+    if (friends.size() + batch.wanted.size() > max_contacts) return list_full();
+    if (!user_add_friends_end(batch)) return outcome_not_saved();
+    if (batch.wanted.size() > 1)
+        return {true, lang_stringf("%d friends have been added to your list", int(batch.wanted.size()))};
+    return {true, lang_stringf("%s has been added to your list of friends", batch.wanted.front().display.c_str())};
 }
 
 user_result add_named(int uid, const std::vector<contact_fields>& named) {
@@ -137,7 +139,7 @@ user_result add_named(int uid, const std::vector<contact_fields>& named) {
         if (!found) return not_found(fields);
         user_add_friends_do_one(batch, found->hid, found->uid, found->display, found->address);
     }
-    return add_friends(batch);
+    return add_friends(std::move(batch));
 }
 
 std::vector<contact_fields> form_contact_rows() {
@@ -175,7 +177,7 @@ void cmd_add_all_friends(chan& c) {
             user_add_friends_do_one(batch, other.hid, other.uid, uinfo_display(other), cmd_full_username2(other));
         return true;
     });
-    answer(c, add_friends(batch));
+    answer(c, add_friends(std::move(batch)));
 }
 
 // ---- Changing and deleting friends

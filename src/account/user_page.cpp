@@ -124,7 +124,7 @@ void show_user(const Uinf& user, const presence& now) {
     tpl_set("state_name", user_state_string(now.state));
     tpl_set("status_message", now.message);
     tpl_set_int("online_ago_seconds", now.seconds_ago);
-    tpl_set("online_ago", friend_absence_text(now.state, now.seconds_ago));
+    tpl_set("online_ago", friend_absence_text(user, now.state, now.seconds_ago));
     set_relation(user);
     set_links(user, display);
     if (cur.is_zelvik_client) cmd_tpl_set_user_details3("details", user, cur.zelvik_client_version);

@@ -21,13 +21,8 @@ namespace {
 
 // The rows that are ticked (c_i_ID), and the ids in the field "mid", between commas.
 std::vector<int> chosen_mids() {
-    constexpr std::string_view row_prefix = "c_i_";
-    std::vector<int> mids;
+    std::vector<int> mids = form_row_numbers();
     for (const std::string& each : token_split(form_find("mid"), ",")) mids.push_back(str_to_int(each));
-    for (const tpl_list* fields : {&form_vars(), &query_vars()})
-        for (const tpl_entry* field : tpl_list_scan(*fields))
-            if (field->name.starts_with(row_prefix) && !field->value.empty())
-                mids.push_back(str_to_int(field->name.substr(row_prefix.size())));
     std::ranges::sort(mids);
     mids.erase(std::ranges::unique(mids).begin(), mids.end());
     return mids;

@@ -142,7 +142,8 @@ std::vector<int> form_row_numbers() {
     constexpr std::string_view prefix = "c_i_";
     std::set<int> rows;
     const auto take = [&](const tpl_entry& field) {
-        if (field.name.starts_with(prefix)) rows.insert(str_to_int(std::string_view(field.name).substr(prefix.size())));
+        if (field.name.starts_with(prefix) && !field.value.empty())
+            rows.insert(str_to_int(std::string_view(field.name).substr(prefix.size())));
     };
     tpl_list_each(form_vars(), take);
     tpl_list_each(query_vars(), take);

@@ -30,7 +30,7 @@ bool form_value_specified(std::string_view name);  // there, even if empty
 bool form_true(std::string_view name);             // holds "on", in any case
 bool form_ticked(std::string_view name);           // a box as browser or client sends it: not "", "0" or "false"
 
-std::vector<int> form_row_numbers();                           // of a list: the N of every field c_i_N, in rising order
+std::vector<int> form_row_numbers();  // of a list: the N of every field c_i_N that is not empty, in rising order
 const std::string& form_findi(std::string_view name, int n);   // the field name_n
 bool form_truei(std::string_view name, int n);                 // likewise
 const std::string& form_find_i(std::string_view name, int n);  // the body's field of name and n, with no "_"

@@ -36,14 +36,27 @@ TEST_F(Friends, AreAddedAndDeletedInEveryWayAndOutlastACrash) {
         {"u_friends_del", {{"uid", "3"}, {"hid", "1"}}, "+Carl has been deleted from your list of friends", "Ann Dora"},
         {"u_friends_del", {{"uid", "3"}, {"hid", "1"}}, "-That user is not on your list", "Ann Dora"},
         {"del_friend", {{"uid", "1"}, {"hid", "1"}}, "+", "Dora"},
-        {"cmd_add_all_friends", {}, "+2 friend(s) added", "Ann Carl Dora"},
-        {"cmd_save_friends", {{"c_i_1", "1"}, {"c_uid_1", "1"}, {"c_delete_1", "on"}, {"user", "typo"}},
-         "-There is no user called typo", "Ann Carl Dora"},
-        {"cmd_delete_friends", {{"c_i_1", "1"}, {"c_uid_1", "1"}, {"c_delete_1", "on"}, {"user", "bob"},
-                                {"c_i_2", "1"}, {"c_uid_2", "-3"}, {"c_address_2", "d@x.example"},
-                                {"c_email_2", "e@x.example"}, {"c_display_2", "Emma"}}, "+", "Bob Carl Emma"},
-        {"cmd_set_friend", {{"uid", "3"}, {"display", "Al"}, {"hot_key", "65"}, {"tell_online", "1"}, {"tell_offline", "0"}},
-         "+", "Al Bob Emma"},
+        {"cmd_add_all_friends", {}, "+2 friends have been added", "Ann Carl Dora"},
+        {"cmd_save_friends",
+         {{"c_i_1", "1"}, {"c_uid_1", "1"}, {"c_delete_1", "on"}, {"user", "typo"}},
+         "-There is no user called typo",
+         "Ann Carl Dora"},
+        {"cmd_delete_friends",
+         {{"c_i_1", "1"},
+          {"c_uid_1", "1"},
+          {"c_delete_1", "on"},
+          {"user", "bob"},
+          {"c_i_2", "1"},
+          {"c_uid_2", "-3"},
+          {"c_address_2", "d@x.example"},
+          {"c_email_2", "e@x.example"},
+          {"c_display_2", "Emma"}},
+         "+",
+         "Bob Carl Emma"},
+        {"cmd_set_friend",
+         {{"uid", "3"}, {"display", "Al"}, {"hot_key", "65"}, {"tell_online", "1"}, {"tell_offline", "0"}},
+         "+",
+         "Al Bob Emma"},
         {"set_contacted", {{"uid", "3"}, {"time", "1000000000"}}, "+", "Al Bob Emma"},
     };
     for (const auto& [command, fields, outcome, list] : steps) {
@@ -98,7 +111,8 @@ TEST_F(Friends, AnIgnoredUserGetsNoMessageThrough) {
     EXPECT_TRUE(answers(bob.send("u_ignore_del", {{"uid", "3"}}), "+You can now receive messages from Carl"));
     EXPECT_TRUE(answers(bob.send("u_ignore_del", {{"uid", "3"}}), "-You are not ignoring"));
     carl.send("u_send_message", {{"to", "ann"}, {"message", "Be my friend"}});
-    EXPECT_TRUE(contains(ann.send("add_friend_and_do", {{"uid", "3"}, {"hid", "1"}, {"mid", "1"}}).body, "Be my friend"));
+    EXPECT_TRUE(
+        contains(ann.send("add_friend_and_do", {{"uid", "3"}, {"hid", "1"}, {"mid", "1"}}).body, "Be my friend"));
     EXPECT_TRUE(answers(ann.send("u_friends_del", {{"uid", "3"}}), "+Carl has been deleted"));
 }
 

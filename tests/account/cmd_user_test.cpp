@@ -27,14 +27,16 @@ protected:
 TEST_F(Account, AUserChangesHisOwnFieldsAndNoOthers) {
     EXPECT_EQ(column_of(bob.send("user_setup_data"), "field", 0),
               "user display pass email name hello details_visible messages_from birthday city custom0");
-    EXPECT_TRUE(answers(bob.send("update_details", {{"display", "Robert"}, {"birthday", "1990-02-28"}, {"city", "Oslo"}}), "+"));
+    EXPECT_TRUE(answers(
+        bob.send("update_details", {{"display", "Robert"}, {"birthday", "1990-02-28"}, {"city", "Oslo"}}), "+"));
     EXPECT_TRUE(answers(bob.send("update_details", {{"display", "Lost"}, {"birthday", "1990-02-30"}}), "-That is not"));
     const std::string before = record_of(server, "bob");
     EXPECT_TRUE(contains(before, "|4:Robert|7:Oslo|") && contains(before, "|0=1990128|"));
 
-    const form_fields not_his = {{"user", "robert"}, {"city", "Rome"},          {"phone", "555"},    {"permissions", "5"},
-                                 {"f_root", "1"},    {"f_broadcast", "1"},      {"f_deleted", "1"},  {"quota", "9GB"},
-                                 {"last_ip", "x"},   {"is_admin_page", "true"}, {"certificate", "x"}};
+    const form_fields not_his = {{"user", "robert"},        {"city", "Rome"},    {"phone", "555"},
+                                 {"permissions", "5"},      {"f_root", "1"},     {"f_broadcast", "1"},
+                                 {"f_deleted", "1"},        {"quota", "9GB"},    {"last_ip", "x"},
+                                 {"is_admin_page", "true"}, {"certificate", "x"}};
     EXPECT_TRUE(answers(bob.send("r_setuser", not_his), "+User details saved"));
     const auto unnumbered = [](std::string line) { return line.replace(line.find("|1=") + 3, 1, "N"); };
     EXPECT_EQ(unnumbered(record_of(server, "bob")), unnumbered(before));
@@ -96,7 +98,8 @@ TEST_F(Account, DeletingEndsTheSessionAndFreesTheName) {
 TEST_F(Account, OthersSeeOnlyWhatHeShowsThem) {
     const form_fields details = {{"email", "carl@secret.example"}, {"name", "Carl Hidden"}, {"custom0", "Never shown"}};
     const form_fields page = {{"uid", "3"}}, search = {{"search_text", "secret.ex"}};
-    server.write("tpl/all.htm", "||email|| ||name|| ||custom0|| ||details|| ||begin_line||||field_value|| ||email||||end_line||");
+    server.write("tpl/all.htm",
+                 "||email|| ||name|| ||custom0|| ||details|| ||begin_line||||field_value|| ||email||||end_line||");
     test_user dora(server, "dora");
     ASSERT_TRUE(dora.join());
     const auto sees = [&](test_user& viewer) {

@@ -6,7 +6,8 @@
 
 namespace {
 
-const std::string mail_settings = "email_from robot@test.example\nlog_debug on 10MB 2 flush\nlog_email_out on 10MB 2 flush\n";
+const std::string mail_settings =
+    "email_from robot@test.example\nlog_debug on 10MB 2 flush\nlog_email_out on 10MB 2 flush\n";
 
 http_reply sign_up(test_user& user, const form_fields& fields = {}) {
     return user.send("r_newuser", sign_up_form(user.name) + fields);
@@ -54,8 +55,8 @@ TEST(SignUp, AVisitorSetsOnlyWhatIsHisAndTheAccountOutlastsACrash) {
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann"), bob(server, "bob", desktop_client), plain(server, "plain", desktop_client);
     ASSERT_TRUE(answers(sign_up(ann), "+") && answers(sign_up(plain), "+"));
-    const form_fields not_his = {{"f_root", "1"},  {"permissions", "5"},      {"quota", "9GB"},  {"uid", "1"},
-                                 {"hid", "7"},     {"f_is_guest", "1"},       {"last_ip", "x"},  {"total_posts", "9"},
+    const form_fields not_his = {{"f_root", "1"},  {"permissions", "5"},      {"quota", "9GB"}, {"uid", "1"},
+                                 {"hid", "7"},     {"f_is_guest", "1"},       {"last_ip", "x"}, {"total_posts", "9"},
                                  {"phone", "555"}, {"is_admin_page", "true"}, {"f_banned", "1"}};
     ASSERT_TRUE(answers(sign_up(bob, not_his + form_fields{{"name", " Bob\r\n Brown "}, {"hello", "a\r\nb"}}), "+"));
     server.end_by(SIGKILL);
@@ -175,7 +176,8 @@ TEST(Invitation, MakesOneAccountAndMailsItsPassword) {
     EXPECT_TRUE(answers(invite({}), "+Your invitation has been sent to carl@x.example"));
     EXPECT_TRUE(answers(invite({{"user", "carl2"}}), "-This invitation has expired"));
 
-    carl.password = match_of(relay.wait_for("carl@x.example").body(), "^carl/([a-z]+) at http://test.example").value_or("");
+    carl.password =
+        match_of(relay.wait_for("carl@x.example").body(), "^carl/([a-z]+) at http://test.example").value_or("");
     EXPECT_TRUE(carl.login());
     EXPECT_EQ(column_of(ann.send("cmd_friends"), "friend", 3), "Ann Carl");
     EXPECT_FALSE(contains(server.read("log/email_out.log") + server.read("log/debug.log"), carl.password));

@@ -39,7 +39,8 @@ TEST(UserSearch, IsPagedOrderedAndLimited) {
         {"r_search_user", {{"search_text", "nobody"}, {"from", "-4"}}, "", ""},
     };
     for (const auto& [command, fields, ids, flags] : cases) {
-        EXPECT_EQ(column_of(ann.send(command, form_fields{{"search_text", "member"}} + fields), "user", 1), ids) << command;
+        EXPECT_EQ(column_of(ann.send(command, form_fields{{"search_text", "member"}} + fields), "user", 1), ids)
+            << command;
         for (const std::string flag : {"isless", "ismore", "is_cut"})
             EXPECT_EQ(column_of(ann.last, flag, 0) == "true", contains(flags, flag)) << command << " " << flag;
     }
@@ -50,7 +51,8 @@ TEST(UserSearch, IsPagedOrderedAndLimited) {
         EXPECT_TRUE(answers(five.send(command, as_admin), "-You must be an administrator"));
 
     five.send("r_search_user", {{"adding", "members"}, {"gid", "12"}, {"search_text", "member"}});
-    EXPECT_TRUE(contains(five.last.body, "name=\"add_members\"") && contains(five.last.body, "name=\"gid\" value=\"12\""));
+    EXPECT_TRUE(contains(five.last.body, "name=\"add_members\"") &&
+                contains(five.last.body, "name=\"gid\" value=\"12\""));
     EXPECT_TRUE(match_of(five.last.body, "cmd=r_search_user_down[^\"]*&adding=members&gid=12"));
 
     server.set("user_partial_search false");

@@ -43,7 +43,7 @@ class People(BrowserTest):
         ann.fill({"Bob Brown": True, "Bobby": True})
         ann.shot("search")
         ann.follow("Add to my friends")
-        ann.see("2 friend(s) added")
+        ann.see("2 friends have been added")
         ann.shot("search-added")
 
         ann.go("People")
@@ -115,7 +115,7 @@ class People(BrowserTest):
         bob.see("Log in")
         ann.menu.see("Bob Brown has gone offline")
         ann.see_no("On site until three")
-        self.assertIn('name="r_login"', self.server.post(cmd="cmd_friends", tok=token))
+        self.assertIn("Your session has ended", self.server.post(cmd="cmd_friends", tok=token))
 
         bob.open()
         bob.follow("Forgot your password?")

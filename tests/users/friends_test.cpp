@@ -55,7 +55,8 @@ TEST_F(FriendLists, TheLongAbsentAreHiddenUntilTheyComeBackOrAreWrittenTo) {
 }
 
 TEST_F(FriendLists, NobodyIsIgnoredWhileTheSiteForbidsIt) {
-    ASSERT_TRUE(user_ignore_change(1, [](friend_list& list) { friends_list_add(list, 1, address_only_uid, "", "s@x.example"); }));
+    ASSERT_TRUE(user_ignore_change(
+        1, [](friend_list& list) { friends_list_add(list, 1, address_only_uid, "", "s@x.example"); }));
     EXPECT_TRUE(user_is_ignoring(1, 1, address_only_uid, "\"Spam\" <S@x.example>"));
     EXPECT_FALSE(user_is_ignoring(1, 1, 2, "s@x.example"));
     set("ignore_users_enabled false");
@@ -64,7 +65,8 @@ TEST_F(FriendLists, NobodyIsIgnoredWhileTheSiteForbidsIt) {
 
 TEST_F(FriendLists, ANewUserGroupComesFirstAndAKnownOneKeepsItsPlace) {
     EXPECT_TRUE(user_ugroup_set(1, 1, 10, 3, "Old") && user_ugroup_set(1, 2, 10, 1, "Far") &&
-                user_ugroup_set(1, 1, 11, 1, "Gone") && user_ugroup_set(1, 1, 10, 4099, "A|B") && user_ugroup_del(1, 1, 11));
+                user_ugroup_set(1, 1, 11, 1, "Gone") && user_ugroup_set(1, 1, 10, 4099, "A|B") &&
+                user_ugroup_del(1, 1, 11));
     EXPECT_EQ(read_file(file_user_file(1, "ugroups.dat")), "100\n2|10|1|0|0|Far\n1|10|4099|0|0|A\\bB\n");
     EXPECT_EQ(user_ugroup_find(1, 1, 10).value().display, "A|B");
     EXPECT_FALSE(user_ugroup_find(1, 1, 11));
