@@ -67,7 +67,7 @@ TEST(SignUp, AVisitorSetsOnlyWhatIsHisAndTheAccountOutlastsACrash) {
     for (const char* part : {"\\|(6=[0-9]+)", "\\|(f:[0-9]+)", "\\|(g:[0-9]+)", "\\|(8:|9:|28:|16=)"})
         EXPECT_EQ(match_of(record, part), match_of(record_of(server, "plain"), part)) << part;
     ASSERT_TRUE(bob.login());
-    EXPECT_EQ(column_of(bob.send("cmd_friends"), "friend", 5), "ann bob");
+    EXPECT_EQ(column_of(bob.send("cmd_friends"), "friend", 5), "bob ann");
     EXPECT_TRUE(answers(bob.send("r_newuser_admin", sign_up_form("carl")), "-You must be an administrator"));
 }
 
