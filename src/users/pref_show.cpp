@@ -3,6 +3,7 @@
 
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
+#include "base/safe.h"
 #include "core/sounds.h"
 #include "users/pref_table.h"
 #include "users/upcalls.h"
@@ -24,9 +25,12 @@ std::string value_for_template(int uid, std::string_view name, const char* when_
 // A sound is stored under the name that it had in the language of the day.
 std::string sound_options(const std::string& stored_name) {
     const std::string file = sound_real_name(stored_name);
+    std::string options;
     for (const std::string& name : sounds_options())
-        if (sound_real_name(name) == file) return lib_make_options_list2(sounds_options(), name, sounds_default());
-    return lib_make_options_list2(sounds_options(), stored_name, sounds_default());
+        options += str_format("<option value=\"%s\"%s>%s</option>\n", lib_textarea_encode(name).c_str(),
+                              sound_real_name(name) == file ? " selected" : "",
+                              lib_textarea_encode(name.substr(0, name.rfind('.'))).c_str());
+    return options;
 }
 
 }  // namespace

@@ -40,7 +40,7 @@ constexpr pref_row user_prefs[] = {
 
     // Features and windows
     {20, "use_instant_messages", flag, both, "true", lang_mark("Show instant messages"),
-     lang_mark("Switch it off to leave messages and friends out of the menu.")},
+     lang_mark("Switch it off to begin with another page, even when there are new ones.")},
     {21, "use_discussions", flag, both, "true", lang_mark("Show discussion groups"),
      lang_mark("Switch it off to leave discussion groups out of the menu.")},
     {22, "use_chat_rooms", flag, both, "true", lang_mark("Show chat rooms"),
@@ -61,7 +61,7 @@ constexpr pref_row user_prefs[] = {
      lang_mark("A browser may stay silent until you have clicked on the page.")},
     {30, "play_sound_name", text, both, "", lang_mark("Sound for new messages"),
      lang_mark("The name of a sound; empty for the standard one.")},
-    {31, "web_show_page", number, web, "1"},
+    {31, "web_show_page", number, web, "0"},
 
     // Instant messages
     {40, "page_size", number, web, "20", lang_mark("Messages on a page"),

@@ -17,7 +17,7 @@ class Preferences(BrowserTest):
 
         # Saving an untouched form changes nothing: every field has its marker, and shows the value that it has.
         def values():
-            return bob.script("return Array.from(new FormData(document.forms[0])).join()")
+            return bob.script("return [...new FormData(document.forms[0])].filter(([name]) => name !== 'tok')")
 
         before = values()
         bob.follow("Save")
