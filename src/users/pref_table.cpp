@@ -39,8 +39,8 @@ constexpr pref_row user_prefs[] = {
      lang_mark("What friends read beside your name after you have left.")},
 
     // Features and windows
-    {20, "use_instant_messages", flag, both, "true", lang_mark("Show instant messages"),
-     lang_mark("Switch it off to begin with another page, even when there are new ones.")},
+    {20, "use_instant_messages", flag, both, "true", lang_mark("Accept instant messages"),
+     lang_mark("Otherwise nobody can write to you.")},
     {21, "use_discussions", flag, both, "true", lang_mark("Show discussion groups"),
      lang_mark("Switch it off to leave discussion groups out of the menu.")},
     {22, "use_chat_rooms", flag, both, "true", lang_mark("Show chat rooms"),
