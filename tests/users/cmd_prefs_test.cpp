@@ -105,6 +105,13 @@ TEST(PrefCommands, TheDesktopClientKnowsThemByPosition) {
         EXPECT_FALSE(contains(server.read(file), "swordfish")) << file;
 }
 
+TEST(PrefCommands, ThePositionsAreWrittenForTheClientsSources) {
+    test_server server;
+    ASSERT_EQ(chdir(server.dir().c_str()), 0);
+    EXPECT_EQ(server.tool({"-clientprefs"}).status, 0);
+    EXPECT_TRUE(contains(server.read("cl/pref_nums.c"), "\nconst int pref_num_show_menu = 210;\n"));
+}
+
 TEST(PrefCommands, OnlyAnAdministratorSetsDefaultsAndGivesThemToAll) {
     test_server server;
     ASSERT_TRUE(server.start());
