@@ -105,6 +105,21 @@ TEST_F(Records, EveryFieldSurvivesItsLineAndThePasswordIsNotReadable) {
               std::tie(user.hid, user.uid, user.state, user.hide_strs));
 }
 
+TEST_F(Records, APasswordThatIsHeldElsewhereIsNotStored) {
+    const std::tuple<const char*, bool, std::string_view> cases[] = {
+        {"auth_pop_host 127.0.0.1", false, "abcdefgh"},
+        {"auth_pop_host 127.0.0.1\npass_disk_cache false", false, external_password},
+        {"auth_pop_host 127.0.0.1\npass_disk_cache false", true, "abcdefgh"},
+    };
+    for (const auto& [settings, has_his_own, expected] : cases) {
+        set(settings);
+        kalto_ini_load_done();
+        Uinf user = record(1, "ann");
+        uinfo_setf2(user, user_flag2::internal_auth_user, has_his_own);
+        EXPECT_EQ(uinfo_gets(uinfo_parse(uinfo_to_file(user, false)).value(), user_text::pass), expected) << settings;
+    }
+}
+
 TEST_F(Records, OthersAreSentOnlyWhatIsPublic) {
     Uinf user = with_every_field();
     user.hide_strs = flag_bit(int(user_text::email));

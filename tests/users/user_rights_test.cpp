@@ -4,8 +4,10 @@
 #include "base/lib_date.h"
 #include "users/table_site.h"
 #include "users/user_check.h"
+#include "users/user_create.h"
 #include "users/user_fields.h"
 #include "users/user_import.h"
+#include "users/user_line.h"
 #include "web/tpl.h"
 
 namespace {
@@ -85,6 +87,33 @@ TEST_F(Rights, RestrictedUsersReachOnlyThemselvesAndAdministrators) {
     EXPECT_TRUE(user_can_communicate_with(2, 1) && user_can_communicate_with(0, 2) && user_can_communicate_with(2, 2));
     for (int ugid = 1; ugid <= 51; ugid++) user_restricted_groups_set(2, ugid, false);
     EXPECT_TRUE(user_can_communicate_with(2, 3));
+}
+
+TEST_F(Rights, AUserChoosesWhoSeesAndReachesHim) {
+    add(4, "dora");
+    ASSERT_TRUE(user_add_friend(1, 2, 1, 3, "carl", "carl") && user_add_friend(1, 2, 2, 1, "far", "far"));
+    // Himself, a friend here, a friend elsewhere, a stranger here, a stranger elsewhere, somebody without an account
+    const std::pair<int, int> others[] = {{1, 2}, {1, 3}, {2, 1}, {1, 4}, {2, 4}, {1, -3}};
+    const std::pair<user_audience, const char*> cases[] = {
+        {user_audience::everyone, "yyyyyy"}, {user_audience::local_users_and_friends, "yyyy--"},
+        {user_audience::friends, "yyy---"},  {user_audience::local_users, "yy-y--"},
+        {user_audience::nobody, "y-----"},
+    };
+    for (const auto& [audience, expected] : cases) {
+        const std::string choice = std::to_string(int(audience));
+        std::string sees, reaches;
+        ASSERT_TRUE(change(bob, "details_visible", choice) && change(bob, "messages_from", "0"));
+        for (const auto& [hid, uid] : others) sees += uinfo_can_view_details(bob, hid, uid) ? 'y' : '-';
+        ASSERT_TRUE(change(bob, "details_visible", "0") && change(bob, "messages_from", choice));
+        for (const auto& [hid, uid] : others) reaches += user_is_not_accepting(2, hid, uid, "x", hid == 1) ? '-' : 'y';
+        EXPECT_EQ(sees, expected);
+        EXPECT_EQ(reaches, expected);
+    }
+    EXPECT_FALSE(user_is_not_accepting(2, 1, 0, "", true)) << "the server's own notices";
+
+    ASSERT_TRUE(change(bob, "details_visible", "4") && change(bob, "city", "Oslo"));
+    EXPECT_FALSE(contains(uinfo_to_file_for(bob, 1, 3, false, 0), "Oslo"));
+    EXPECT_TRUE(contains(uinfo_to_file_for(bob, 1, 1, false, 0), "Oslo")) << "an administrator";
 }
 
 TEST_F(Rights, OnlyAdministratorsCarryTheirLabel) {
