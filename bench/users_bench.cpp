@@ -29,6 +29,7 @@ struct site {
         const auto start = std::chrono::steady_clock::now();
         expect(server.start(), "the start");
         ready_s = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+        ready_processor_s = processor_seconds(server.pid());
         bytes = resident_bytes(server.pid());
     }
 
@@ -50,7 +51,7 @@ struct site {
 
     const int users;
     test_server server{settings};
-    double ready_s = 0;
+    double ready_s = 0, ready_processor_s = 0;
     long bytes = 0;
     std::mt19937 random;
 };
@@ -86,7 +87,8 @@ constexpr struct {
 
 int main() {
     site small(few), large(many);
-    std::printf("ready with %d users in %.2f s, with %d in %.2f s\n", few, small.ready_s, many, large.ready_s);
+    std::printf("ready with %d users in %.2f s, with %d in %.2f s (%.2f s of processor time)\n", few, small.ready_s,
+                many, large.ready_s, large.ready_processor_s);
     std::printf("%ld bytes for each user\n\n", (large.bytes - small.bytes) / (many - few));
 
     std::printf("%-20s %10s %10s %6s\n", "server us", "1,000", "1,000,000", "ratio");

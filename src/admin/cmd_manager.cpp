@@ -4,21 +4,28 @@
 #include <cstdio>
 #include <utility>
 
+#include "account/cmd_user.h"
 #include "admin/admin_rights.h"
 #include "admin/upcalls.h"
 #include "base/emsg.h"
+#include "base/lib_date.h"
 #include "base/lib_file.h"
 #include "base/lib_path.h"
 #include "base/lib_spawn.h"
 #include "base/lib_wrap.h"
+#include "base/safe.h"
 #include "core/chan_listen.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tcp_ssl.h"
 #include "core/vars.h"
+#include "users/loggedin.h"
+#include "users/pgroups.h"
+#include "users/user_create.h"
 #include "users/user_import.h"
 #include "users/user_jobs.h"
+#include "users/user_table.h"
 #include "users/users_file.h"
 #include "web/chains.h"
 #include "web/form.h"
@@ -117,6 +124,49 @@ void cmd_set_users_txt() {
     const user_import done = user_add_do("", true);
     if (!done.ok) return cmd_ok(false, cmd_echo(done.reason));
     cmd_okf(true, "Added %d users, and modified %d users", done.added, done.modified);
+}
+
+std::string last_online_text(const Uinf& user) {
+    if (loggedin_user_find(user.hid, user.uid)) return "Online";
+    const bool never = uinfo_getf2(user, user_flag2::is_never_logged_in);
+    const int ago_s = never ? 0 : cmd_online_ago_real(user);
+    return ago_s == 0 ? "Never" : lib_time_approx(ago_s) + " ago";
+}
+
+void cmd_list_users() {
+    const auto row = [](const std::string& id, const std::string& name, const std::string& display,
+                        const std::string& email, const std::string& group, const std::string& last_online) {
+        return hprintf("%-7s %-20s %-20.20s %-30s %-25.25s %-20s\r\n", id.c_str(), name.c_str(), display.c_str(),
+                       email.c_str(), group.c_str(), last_online.c_str());
+    };
+    cur.reply.content = "text/plain";
+    hprintf("There are %d users registered on this server\r\n", users_num_total_local());
+    row("User-ID", "User Name", "Display Name", "Email Address", "Permission Group", "Last Online");
+    const auto fills_the_reply = [&row](const Uinf& user) {
+        return !row(std::to_string(user.uid), uinfo_user(user), uinfo_display(user), uinfo_email(user),
+                    cmd_pgroup_text(user), last_online_text(user));
+    };
+    user_for_each_local(fills_the_reply, false, 1, 1);
+}
+
+void cmd_default_permissions() {
+    const auto fails = [](Uinf& user) {
+        dmsg("setting1 user %d\n", user.uid);
+        uinfo_seti(user, user_int::permissions, default_pgroup());
+        return !uinfo_save2(user);
+    };
+    const int failures = user_for_each_local(fails, true);
+    cmd_ok(failures == 0, failures == 0 ? "Done" : str_format("Failed to save %d users", failures));
+}
+
+void cmd_apply_all_friends() {
+    const int changed = user_friends_of_all_users_do_cmd();
+    cmd_okf(true, "Added list [%s] to %d users", cmd_echo(user_friends_of_all_list()).c_str(), changed);
+}
+
+void cmd_clean_users() {
+    users_clean_begin();
+    answer_on_page(true, str_format("Cleaning of %s commencing\n", file_root("users.dat").c_str()).c_str());
 }
 
 void cmd_register_users() {

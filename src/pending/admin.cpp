@@ -154,18 +154,6 @@ void cmd_performance() {
 void cmd_im_stats() {
     command_not_built("the status reports");
 }
-void cmd_list_users() {
-    command_not_built("users");
-}
-void cmd_default_permissions() {
-    command_not_built("users");
-}
-void cmd_apply_all_friends() {
-    command_not_built("users");
-}
-void cmd_clean_users() {
-    command_not_built("users");
-}
 void cmd_default_word_replacements() {
     command_not_built("the settings writer");
 }

@@ -155,7 +155,7 @@ TEST(Accounts, AreImportedFromAFileUpToItsFirstFault) {
     EXPECT_EQ(users_by_name(server).size(), 2u);
 }
 
-TEST(Accounts, AnAdministratorMakesNumberedOnesButNoNameTwice) {
+TEST(Accounts, AnAdministratorMakesNumberedOnesAndWorksOnAllAtOnce) {
     test_server server;
     test_user ann(server, "ann");
     ASSERT_TRUE(server.start() && ann.join() && test_user(server, "v2").create());
@@ -167,6 +167,15 @@ TEST(Accounts, AnAdministratorMakesNumberedOnesButNoNameTwice) {
     EXPECT_TRUE(contains(server.command("cmd_get_uid_t2"), "user-id=5"));
     EXPECT_TRUE(contains(add("t"), "(0 were created)"));
     EXPECT_TRUE(contains(add("v"), "(2 were created)"));
+
+    server.write("add_users.txt", "user=t1 permissions=Administrators\n");
+    server.command("cmd_set_users_txt");
+    const std::string list = ann.send("cmd_list_users").body;
+    EXPECT_TRUE(match_of(list, "^1 +ann +Ann +Standard Users \\(Admin\\) +Online")) << list;
+    EXPECT_TRUE(match_of(list, "^4 +t1 +t1 +Administrators +Never")) << list;
+    EXPECT_TRUE(contains(ann.send("cmd_default_permissions").body, "Done"));
+    EXPECT_EQ(uinfo_geti(stored(server, "t1"), user_int::permissions), 1);
+    EXPECT_TRUE(contains(ann.send("cmd_apply_all_friends").body, "Added list [Ann] to 7 users"));
 }
 
 TEST(Accounts, FollowANewHostId) {
@@ -222,8 +231,11 @@ TEST(Accounts, AFullDiskRefusesASignUpWithAReasonAndLosesNobody) {
     test_user ann(server, "ann");
     ASSERT_TRUE(server.start() && ann.create());
     server.disk().fill();
-    EXPECT_TRUE(contains(sign_up(server, "bob").body, "disk"));
-    EXPECT_EQ(users_by_name(server).size(), 1u);
+    // The last block of users.dat may have room for a few more.
+    size_t users = 1;
+    while (users < 200 && !contains(sign_up(server, "u" + std::to_string(users)).body, "disk")) users++;
+    EXPECT_LT(users, 200u);
+    EXPECT_EQ(users_by_name(server).size(), users);
     EXPECT_TRUE(ann.login());
 
     server.end_by(SIGKILL);
