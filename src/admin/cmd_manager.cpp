@@ -273,6 +273,7 @@ void as_root(chan&) {
 const command_table commands{
     {chain::local_user, 1, "exit", match::either, as_root<cmd_server_stop>},
     {chain::admin_user, 4, "cmd_ini_reload2", match::either, as_root<cmd_ini_reload2>},
+    {chain::admin_user, 7, "cmd_apply_all_friends", match::either, as_root<cmd_apply_all_friends>},
     {chain::admin_user, 8, "cmd_manager_commands", match::either, as_root<show_manager_commands>},
     {chain::admin_user, 18, "cmd_add_users", match::either, as_root<cmd_add_users>},
 };

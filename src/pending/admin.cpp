@@ -117,7 +117,6 @@ const command_table commands{
     {chain::admin_user, 3, "cmd_ini_reload", match::either, cmd_not_built},
     {chain::admin_user, 5, "cmd_quick_ini_reload", match::either, cmd_not_built},
     {chain::admin_user, 6, "cmd_status", match::either, cmd_not_built},
-    {chain::admin_user, 7, "cmd_apply_all_friends", match::either, cmd_not_built},
     {chain::admin_user, 9, "cmd_admin_other", match::either, cmd_not_built},
     {chain::admin_user, 10, "cmd_admin_client", match::either, cmd_not_built},
     {chain::admin_user, 11, "cmd_admin_web", match::either, cmd_not_built},

@@ -10,6 +10,7 @@
 #include "core/tollmere.h"
 #include "users/ex_auth.h"
 #include "users/friends.h"
+#include "users/online.h"
 #include "users/pgroups.h"
 #include "users/upcalls.h"
 #include "users/user_prefs.h"
@@ -20,7 +21,6 @@
 namespace {
 
 constexpr size_t max_restricted_groups = 50;
-constexpr int state_online = 2, state_idle = 3;
 
 // Today's counts
 std::map<std::pair<int, int>, int> posts_of_user;  // by host id and user id
@@ -119,7 +119,7 @@ bool user_is_not_accepting(int uid, int from_hid, int from_uid, std::string_view
 }
 
 std::string uinf_status_message(maybe_user u, bool blank_when_connected, bool with_admin_label) {
-    if (!u || (blank_when_connected && (u->state == state_online || u->state == state_idle))) return "";
+    if (!u || (blank_when_connected && (u->state == presence_online || u->state == presence_idle))) return "";
     const std::string& message = uinfo_gets(u, user_text::status_message);
     const std::string& label = ini_get(setting::append_admin_status_text);
     if (label.empty()) return message;

@@ -176,6 +176,10 @@ TEST(Accounts, AnAdministratorMakesNumberedOnesAndWorksOnAllAtOnce) {
     EXPECT_TRUE(contains(ann.send("cmd_default_permissions").body, "Done"));
     EXPECT_EQ(uinfo_geti(stored(server, "t1"), user_int::permissions), 1);
     EXPECT_TRUE(contains(ann.send("cmd_apply_all_friends").body, "Added list [Ann] to 7 users"));
+    test_user ordinary(server, "v2");
+    ASSERT_TRUE(ordinary.login());
+    EXPECT_FALSE(contains(ordinary.send("cmd_apply_all_friends").body, "Added list"));
+    EXPECT_FALSE(contains(ordinary.send("cmd_list_users").body, "User-ID"));
 }
 
 TEST(Accounts, FollowANewHostId) {
