@@ -7,7 +7,6 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
-#include "core/chan.h"
 #include "core/ini.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
@@ -16,7 +15,6 @@
 #include "users/user_prefs.h"
 #include "users/user_table.h"
 #include "web/lang.h"
-#include "web/reply.h"
 
 namespace {
 
@@ -57,9 +55,9 @@ void tell(int uid, const friend_news& news) {
     const friend_entry* about = session ? user_list_find(session->friends, news.hid, news.uid, news.address) : nullptr;
     if (!about) return;
     if (session->client_version > 0) {
-        loggedin_push(*session,
-                      str_format("TYPE friend %d:%d:%d:%d:%s:%s\r\n", news.hid, news.uid, news.state, news.online_ago,
-                                 lib_string_encode(about->address).c_str(), lib_string_encode(news.message).c_str()));
+        sendmsg_push(uid,
+                     str_format("TYPE friend %d:%d:%d:%d:%s:%s\r\n", news.hid, news.uid, news.state, news.online_ago,
+                                lib_string_encode(about->address).c_str(), lib_string_encode(news.message).c_str()));
         return;
     }
     session->friends_reload = true;
@@ -69,12 +67,6 @@ void tell(int uid, const friend_news& news) {
 }
 
 }  // namespace
-
-bool loggedin_push(loggedin_entry& entry, const std::string& text) {
-    if (entry.listen_port > 0) return sendmsg_user(entry.uid, text);
-    chan* held = entry.listen_chan;
-    return held && held->is_open() && uprintf("%s", text.c_str()) && uprintf_send(*held);
-}
 
 // ---- The browser's frame
 
@@ -120,7 +112,7 @@ bool user_xmsg_add2(int hid, int uid, int min_version, std::string_view key, std
     loggedin_entry* session = loggedin_user_find(hid, uid);
     if (!session || session->client_version == 0 || session->client_version < min_version) return false;
     client_update update{std::string(key), std::string(data)};
-    if (loggedin_push(*session, "TYPE xmsg " + update.key + " " + update.data + "\r\n")) return true;
+    if (sendmsg_push(uid, "TYPE xmsg " + update.key + " " + update.data + "\r\n")) return true;
 
     std::deque<client_update>& waiting = session->updates;
     const auto same = replace ? std::ranges::find(waiting, key, &client_update::key) : waiting.end();

@@ -11,8 +11,6 @@
 
 struct loggedin_entry;
 
-bool loggedin_push(loggedin_entry& entry, const std::string& text);  // false when his client does not listen
-
 // ---- The browser's frame
 
 void user_tell_qmenu_reload(int uid);

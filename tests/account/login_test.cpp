@@ -397,6 +397,8 @@ TEST(Login, ADesktopClientListensAndHearsOfItsFriends) {
     ASSERT_TRUE(ann.login());
     EXPECT_TRUE(contains(read_reply(pushes).body, "TYPE friend 1:1:2:"));
     EXPECT_TRUE(contains(read_reply(pushes).body, "TYPE friend 1:1:1:")) << "she was silent, and he is connected";
+    server.set("online_expire 2 minutes");
+    ASSERT_TRUE(server.reload());
     EXPECT_TRUE(contains(ann.send("cmd_updates").body, "Invalid Request"));
     EXPECT_TRUE(contains(read_reply(pushes).body, "TYPE friend 1:1:2:"));
 
@@ -408,6 +410,8 @@ TEST(Login, ADesktopClientListensAndHearsOfItsFriends) {
     EXPECT_TRUE(contains(offer("10.0.0.9 127.0.0.1"), "listen port"));
     pushes.read_all();
     EXPECT_TRUE(pushes.ended());
+    ann.logout();
+    EXPECT_TRUE(contains(port.accept().read_until("TYPE friend"), "ctok 42\r\n"));
     EXPECT_TRUE(contains(offer("10.0.0.9"), "listen connection"));
     EXPECT_TRUE(contains(bob.send("cmd_noupdates").body, "listen none"));
 
