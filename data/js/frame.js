@@ -49,7 +49,10 @@ function RefreshArticles() {
     event.preventDefault();
     const form = event.target;
     const body = new URLSearchParams(new FormData(form));
-    if (!(await fetchPage(form.action, { method: "POST", body }).catch(() => null))) return;
+    const answer = await fetchPage(form.action, { method: "POST", body }).catch(() => null);
+    if (!answer) return;  // the poll reports a lost connection
+    const refusal = answer.querySelector(".note.bad");
+    if (refusal) return toast(refusal.textContent);
     form.reset();
     closeMe();
     me.querySelector("summary").focus();

@@ -12,6 +12,8 @@ LIVE_PAGE = """||include||head.htm||<title>Live</title>
 
 
 class Frame(BrowserTest):
+    settings = "languages English,Español(Spanish),Deutsch(German)"
+
     def test_a_visitor_meets_the_login_page_an_error_and_refusals(self):
         visitor = self.visitor()
         visitor.open()
@@ -71,10 +73,21 @@ class Frame(BrowserTest):
         ann.driver.back()
         ann.menu.see("Your session has ended")
 
+
+class News(BrowserTest):
+    widths = (1280,)
+
     def test_news_arrive_and_leave_what_is_being_typed_alone(self):
         (self.server.dir / "tpl/live.htm").write_text(LIVE_PAGE)
-        ann, bob = self.user("ann"), self.user("bob")
+        ann, bob = self.user("ann"), self.visitor()
+        self.server.sign_up("bob")
         self.server.post(tok=ann.token(), cmd="u_friends_add", user="bob")
+        ann.menu.see("Offline")
+        ann.menu.script("new MutationObserver(([change]) => window.toast ??= change.addedNodes[0].textContent)"
+                        ".observe(document.querySelector('.toasts'), {childList: true})")
+        bob.log_in("bob")
+        self.assertIn("Bob", eventually(lambda: ann.menu.script("return window.toast"), "Ann gets no notice"))
+
         ann.command("cmd=cmd_show&cmd_show=live.htm")
         first_copy = ann.find("#rows p").text
         ann.fill({"first": True, "answer": "Half a sent"})
@@ -90,7 +103,8 @@ class Frame(BrowserTest):
         eventually(lambda: "In the workshop" in ann.menu.script("return friends.textContent"), "Ann is not told")
         ann.shot("news")
 
-        ann.expected_errors.append("ERR_")
+        for each in (ann, bob):
+            each.expected_errors.append("net::ERR_")
         self.server.stop()
         ann.menu.see("The server cannot be reached")
         ann.shot("lost")
@@ -102,7 +116,6 @@ class Frame(BrowserTest):
         ann.press("ence")
         self.assertEqual(ann.field("answer").get_property("value"), "Half a sentence")
         self.assertTrue(ann.field("first").is_selected() and ann.find("[data-needs-tick]").is_enabled())
-        bob.expected_errors.append("ERR_")
 
 
 if __name__ == "__main__":

@@ -1,6 +1,6 @@
 """The real server and a real browser, for the tests in this folder.
 
-    class Friends(BrowserTest):                 # every test_ method runs twice: at 390 and at 1,280 pixels
+    class Friends(BrowserTest):                 # every test_ method runs at each of `widths`: 390 and 1,280 pixels
         settings = "max_msg_to 3"
 
         def test_a_friend_is_added_by_name(self):
@@ -82,7 +82,8 @@ class Server:
         (self.dir / "parlevosvr.ini").write_text(
             f"{settings}\npath {self.dir}\ndomain test.example\nport {self.port}\nextra_ports {self.port}\n"
             f"ssl_port {self.port + 1}\nextra_ssl_ports {self.port + 1}\nweb_message_refresh 1 second\n"
-            "languages English\nerror_auto_restart false\nfts_enabled false\njabber_gateways_enabled false\n")
+            "languages English\nerror_auto_restart false\nfts_enabled false\njabber_gateways_enabled false\n",
+            encoding="utf-8")
 
     def _free_port(self):
         """Claimed in the same way as by free_port() of the other tests, which run at the same time."""
