@@ -25,7 +25,7 @@ std::string own_address() {
 }
 
 bool may_mail_or_answer() {
-    if (kalto_users_can_send_email() && !uinfo_is_guest(cmd_cur_inf())) return true;
+    if (kalto_users_can_send_email()) return true;
     cmd_ok_lang(false, "Can't send to email addresses on this system.");
     return false;
 }

@@ -273,7 +273,8 @@ std::string msg_reply_subject(const umsg& original) {
 }
 
 std::string msg_signature() {
-    const std::string signature = cmd_cur_local_uid() > 0 ? user_value_get(cmd_cur_uid(), "message_signature") : "";
+    std::string signature = cmd_cur_local_uid() > 0 ? user_value_get(cmd_cur_uid(), "message_signature") : "";
+    convert_crlf(signature);
     return signature.empty() ? "" : "\n\n" + signature;
 }
 

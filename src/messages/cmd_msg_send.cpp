@@ -89,8 +89,9 @@ void remove_old_draft() {
 }
 
 void mark_original() {
-    const int uid = cmd_cur_uid(), mid = form_find_int("reply_mid");
-    if (mid <= 0) return;
+    const std::optional<umsg> original = stored_message("reply_mid");
+    if (!original || msg_is_own(*original)) return;
+    const int uid = original->owner_uid, mid = original->mid;
     umsg_modify_one(uid, mid, {.read = true, .replied = true});
     if (user_value_true(uid, "delete_after_reply")) umsg_trash2(uid, mid, true);
 }

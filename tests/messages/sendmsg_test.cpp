@@ -1,0 +1,74 @@
+// How a desktop client gets its messages: pushed, or from the feed.
+#include "message_site.h"
+
+namespace {
+
+TEST(ClientPush, ComesOnTheHeldConnectionOrAsACall) {
+    message_site site;
+    auto& [server, ann, bob, cid] = site;
+    ASSERT_TRUE(site.start());
+    const auto say = [&](const char* line) {
+        return site.bob.send("msg_chat_saying", {{"hid", "1"}, {"to_uid", "3"}, {"data", line}}).body;
+    };
+    EXPECT_HAS(say("unheard"), "could not be passed on");
+    connection held = cid.listen();
+    write_to(ann, "cid", "100%s sure");
+    const http_reply push = read_reply(held);
+    EXPECT_EQ(push.header("KaltoMessage"), "true");
+    EXPECT_TRUE(push.body.starts_with("TYPE msg2\r\nmsg_info 1:0:0:0:")) << push.body;
+    EXPECT_TRUE(push.body.ends_with("\r\nmessage 100%s sure\r\n")) << push.body;
+
+    say("a:\r\nTYPE x");
+    EXPECT_EQ(read_reply(held).body, "TYPE msg_chat 1:2:0\r\nDATA a\\c\\r\\nTYPE x\r\n");
+    const form_fields afar = {{"cmd", "host_cmd"}, {"host_cmd", "remote_chat_msg_say"},
+                              {"host_id", "7"},    {"hid", "1"},
+                              {"from_uid", "2"},   {"to_uid", "3"},
+                              {"data", "far"}};
+    EXPECT_EQ(server.post(afar).body, "1 ok\r\n");
+    EXPECT_EQ(read_reply(held).body, "TYPE msg_chat 7:2:0\r\nDATA far\r\n");
+    cid.send("u_ignore_add", {{"hid", "1"}, {"uid", "2"}});
+    EXPECT_HAS(say("ignored"), "could not be passed on");
+    EXPECT_EQ(listed(cid), "1");
+
+    auto port = std::make_unique<listener>();
+    cid.send("cmd_updates", {{"lport", std::to_string(port->port())}, {"ctok", "77"}, {"ips", "10.0.0.1 127.0.0.1"}});
+    write_to(ann, "cid", "Called");
+    connection call = port->accept();
+    call.read_until("\r\n\r\n");
+    EXPECT_EQ(call.read_until("msg2\r\n"), "ctok 77\r\nTYPE msg2\r\n");
+    EXPECT_HAS(call.read_until("Called\r\n"), "msg_info 2:");
+    call.send("HTTP/1.0 200 OK\r\nContent-Length: 0\r\n\r\n");
+
+    port.reset();
+    EXPECT_HAS(write_to(ann, "cid", "Not at home"), "Sent to online user");
+    EXPECT_TRUE(server.wait_for("log/info.log", "Could not call the client of user 3"));
+    EXPECT_EQ(listed(cid, "page_type=0"), "3 2 1");
+}
+
+TEST(ClientFeed, GivesNewMessagesInPortionsAndWhatBecameOfTheOld) {
+    message_site site;
+    auto& [server, ann, bob, cid] = site;
+    ASSERT_TRUE(site.start());
+    for (int n = 0; n < 251; n++) write_to(cid, "cid", "Twice");
+    const std::string first = cid.send("cmd_all_messages", {{"msg_from", "0"}, {"login_id", "0"}}).body;
+    EXPECT_EQ(count_of(first, "msg_info "), 500);
+    EXPECT_HAS(first, "msg_counts 502:502:251:0:0:0:0\r\n");
+    EXPECT_TRUE(first.ends_with("more_messages 501\r\n"));
+    const std::string login_id = match_of(first, "^login_id ([1-9][0-9]*):").value_or("none");
+    const std::string valid_at = match_of(first, "^valid_at_time ([0-9]+)").value_or("none");
+
+    // Most often within the second of the feed.
+    cid.send("cmd_move_messages", {{"mid", "1"}, {"new_folder", "A:B"}});
+    const form_fields held = {{"msg_from", "501"},
+                              {"login_id", login_id},
+                              {"first_mid", "1"},
+                              {"last_mid", "2"},
+                              {"valid_at_time", valid_at}};
+    const std::string second = cid.send("cmd_all_messages", held).body;
+    EXPECT_EQ(count_of(second, "msg_info "), 2);
+    EXPECT_HAS(second, "login_id " + login_id + ":");
+    EXPECT_HAS(second, "msg_folder 1:A\\cB\r\nmessage_status 1 2 ");
+    EXPECT_LACKS(second, "more_messages");
+}
+
+}  // namespace
