@@ -29,8 +29,8 @@ std::string header_lines(std::string_view from, std::string_view to, std::string
            mime_text_header("Subject", subject) + "\n";
 }
 
-bool queue_mail(std::string_view mail, email_privacy privacy) {
-    return email_queue(mail, {.give_bounces = ini_true(setting::give_email_bounces), .privacy = privacy});
+bool queue_mail(std::string_view mail, email_privacy privacy, std::span<const email_attachment> files = {}) {
+    return email_queue(mail, {.give_bounces = ini_true(setting::give_email_bounces), .privacy = privacy}, files);
 }
 
 // What stands before, between and after the first two marks.
@@ -73,10 +73,7 @@ bool email_message(std::string_view from, std::string_view to, std::string_view 
 
 bool email_message_with_attachment(std::string_view from, std::string_view to, std::string_view subject,
                                    std::string_view text, const email_attachment& file, email_privacy privacy) {
-    std::string mail;
-    const auto write = [&](std::string_view piece) { mail += piece; };
-    return nntp_to_mime(write, header_lines(from, to, subject) + "\n" + wrapped(text) + "\n", {&file, 1}) &&
-           queue_mail(mail, privacy);
+    return queue_mail(header_lines(from, to, subject) + "\n" + wrapped(text) + "\n", privacy, {&file, 1});
 }
 
 bool email_message_with_file(std::string_view from, std::string_view to, std::string_view subject,

@@ -21,16 +21,17 @@ struct email_options {
     email_privacy privacy = email_privacy::ordinary;
 };
 
-bool email_queue(std::string_view mail, const email_options& options);
+struct email_attachment {
+    std::string_view name, content_type, data;
+};
+
+// With files it becomes a multipart message, which is written to the queue as it is made.
+bool email_queue(std::string_view mail, const email_options& options, std::span<const email_attachment> files = {});
 // The same for a file, on the disk or in memory, which is left in place.
 bool email_file2(const std::string& path, int passes, bool give_bounces, std::string_view recipient);
 bool email_file(const std::string& path);  // bounces as the setting give_email_bounces says; so do all below
 
 // ---- Mails made of their pieces. Addresses and subject may be outside text; the text is wrapped.
-
-struct email_attachment {
-    std::string_view name, content_type, data;
-};
 
 bool email_message(std::string_view from, std::string_view to, std::string_view subject, std::string_view text,
                    email_privacy privacy = email_privacy::ordinary);

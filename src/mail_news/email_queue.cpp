@@ -17,6 +17,7 @@
 #include "core/ini.h"
 #include "core/kalto_alert.h"
 #include "mail_news/email.h"
+#include "mail_news/mime_writer.h"
 #include "mail_news/smtp_words.h"
 
 namespace {
@@ -123,6 +124,30 @@ public:
         gmsg_data2({log_id::email_out}, ".******** New Email Message ********\n");
     }
 
+    // The mail may come in pieces of any size.
+    void write(std::string_view piece) {
+        for (size_t end; (end = piece.find('\n')) != piece.npos; piece.remove_prefix(end + 1)) {
+            add(line_.append(piece.substr(0, end + 1)));
+            line_.clear();
+        }
+        line_ += piece;
+    }
+
+    [[nodiscard]] bool commit() {
+        if (!line_.empty()) add(line_);
+        add_own_lines_when_due();
+        out_.write("\n.\n");
+        if (!out_.commit()) return false;
+
+        std::string to = to_.value_or("");
+        if (!options_.recipient.empty()) to = "\"" + to + "\" (" + std::string(options_.recipient) + ")";
+        gmsg({log_id::actions, log_id::email_out}, "Queued email for sending to [%s] from [%s]\n", to.c_str(),
+             from_.value_or("").c_str());
+        email_clear_wait();
+        return true;
+    }
+
+private:
     // With its line end, if it has one.
     void add(std::string_view line) {
         if (!in_header_ || !is_continuation(line)) {
@@ -144,20 +169,6 @@ public:
         line_open_ = !line.ends_with('\n');
     }
 
-    [[nodiscard]] bool commit() {
-        add_own_lines_when_due();
-        out_.write("\n.\n");
-        if (!out_.commit()) return false;
-
-        std::string to = to_.value_or("");
-        if (!options_.recipient.empty()) to = "\"" + to + "\" (" + std::string(options_.recipient) + ")";
-        gmsg({log_id::actions, log_id::email_out}, "Queued email for sending to [%s] from [%s]\n", to.c_str(),
-             from_.value_or("").c_str());
-        email_clear_wait();
-        return true;
-    }
-
-private:
     static void note_first(std::string_view line, std::string_view name, std::optional<std::string>& value) {
         if (!value && lib_stri_begins_with(line, name)) value = str_trim(line.substr(name.size()));
     }
@@ -176,6 +187,7 @@ private:
 
     const email_options& options_;
     record_appender out_;
+    std::string line_;  // what has come of the next one
     std::optional<std::string> from_, to_;
     bool in_header_ = true, has_date_ = false, has_own_lines_ = false, line_open_ = false;
     bool dropping_ = false;  // a header that only we may write
@@ -229,14 +241,13 @@ bool take_up_later_records(const std::string& queue_path) {
 
 }  // namespace
 
-bool email_queue(std::string_view mail, const email_options& options) {
+bool email_queue(std::string_view mail, const email_options& options, std::span<const email_attachment> files) {
     if (!recipient_ok(options.recipient)) return false;
     record_writer record(options);
-    while (!mail.empty()) {
-        const std::string_view line = mail.substr(0, std::min(mail.find('\n'), mail.size()) + 1);
-        record.add(line);
-        mail.remove_prefix(line.size());
-    }
+    if (files.empty())
+        record.write(mail);
+    else if (!nntp_to_mime([&](std::string_view piece) { record.write(piece); }, mail, files))
+        return false;
     return record.commit();
 }
 

@@ -13,6 +13,7 @@
 namespace {
 
 constexpr size_t encoded_word_bytes = 39;  // so that a word and its header's name fit into a line of 76
+constexpr size_t file_piece_bytes = 1000 * base64_line_width / 4 * 3;  // whole lines
 constexpr const char* utf8_text_headers[] = {"Content-Type: text/plain; charset=utf-8",
                                              "Content-Transfer-Encoding: 8bit"};
 
@@ -108,7 +109,8 @@ void write_file_part(const writer& write, const email_attachment& file) {
     const std::string name = quoted_file_name(file.name);
     write("Content-Type: " + outside_header_value(file.content_type) + ";\r\n name=" + name + "\r\n" +
           "Content-Transfer-Encoding: base64\r\nContent-Disposition: inline;\r\n filename=" + name + "\r\n\r\n");
-    base64_encode3(file.data, write);
+    for (size_t at = 0; at < file.data.size(); at += file_piece_bytes)
+        base64_encode3(file.data.substr(at, file_piece_bytes), write);
 }
 
 }  // namespace

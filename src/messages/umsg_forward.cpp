@@ -60,13 +60,10 @@ bool umsg_send_email(const mail_head& head, const umessage_parameters& request) 
     const bool is_one_word = std::ranges::all_of(recipient, [](unsigned char c) { return c > ' '; });
     if (!is_one_word || request.email_count >= smtp_max_parlevo_count()) return false;
     const std::string body = lib_wrap_message(request.text) + "\r\n";
-    std::string mail;
-    if (request.attachments.empty())
-        mail = header_lines(head, request) + mime_charset_headers(body) + "\n" + body;
-    else
-        nntp_to_mime([&](std::string_view piece) { mail += piece; }, header_lines(head, request) + "\n" + body,
-                     mail_attachments(request));
-    return email_queue(mail, {request.email_count, ini_true(setting::give_user_email_bounces), recipient});
+    const std::string charset = request.attachments.empty() ? mime_charset_headers(body) : "";
+    return email_queue(header_lines(head, request) + charset + "\n" + body,
+                       {request.email_count, ini_true(setting::give_user_email_bounces), recipient},
+                       mail_attachments(request));
 }
 
 std::string named_address(std::string_view display, const std::string& address) {

@@ -50,7 +50,7 @@ TEST(MimeWriter, WritesHeadAndBodyAsAsked) {
 
 TEST(MimeWriter, TheTextAndTenFilesComeOutAgain) {
     std::string bytes;
-    for (int n = 0; n < 1000; n++) bytes += char(n);
+    for (int n = 0; n < 50'000; n++) bytes += char(n);
     const std::vector<email_attachment> files(11, {"Übung.bin", "application/octet-stream", bytes});
     const written mail = write_mime("Subject: s\n\nGrüße\n", files);
     EXPECT_TRUE(contains(mail.text, "charset=utf-8"));
