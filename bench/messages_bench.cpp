@@ -1,11 +1,13 @@
 // The message store: deliveries per second beside SQLite's inserts of the same rows, and what listing, reading and
 // sending cost in a small mailbox and in a large one. Deliveries pass every check and write the default logs of a
 // detached server, and the time includes saving the summaries.
+// Aims: twice SQLite's rate, and a request that costs at most 1.5 times as much in the large mailbox.
 #include <sqlite3.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <filesystem>
 #include <functional>
 #include <utility>
 
@@ -16,6 +18,7 @@
 #include "messages/umsg_list.h"
 #include "messages/umsg_summary.h"
 #include "support/data_dir.h"
+#include "support/test_user.h"
 #include "users/user_table.h"
 #include "users/users_file.h"
 
@@ -112,18 +115,50 @@ void against_sqlite(const data_dir& dir, const char* what, int first_uid, int re
     printf("%-44s %9.0f %9.0f %6.2f\n", what, 1e6 / ours, 1e6 / theirs, theirs / ours);
 }
 
-void small_and_large() {
-    constexpr int small = 2, large = 3, small_count = 100, large_count = 100'000;
+// ---- Small and large mailboxes
+
+constexpr int small = 2, large = 3, small_count = 100, large_count = 100'000;
+
+void fill_mailboxes() {
     for (int i = 0; i < small_count; i++) deliver(small);
     for (int i = 0; i < large_count; i++) deliver(large);
     for (const int uid : {small, large}) umsg_modify_one(uid, 1, {.folder = 1});
+    umsg_free_all();
+}
 
-    const auto compare = [](const char* what, int steps, const std::function<void(int uid, int mid)>& once) {
-        const auto [a, b] = side_by_side(
-            steps, [&](int i) { once(small, small_count - i % 50); },
-            [&](int i) { once(large, large_count - i % 50); });
-        printf("%-44s %9.2f %9.2f %6.2f\n", what, a, b, b / a);
+// Each step is given one of the newest 50 messages.
+void compare(const char* what, int steps, const std::function<void(int uid, int mid)>& once) {
+    const auto [a, b] = side_by_side(
+        steps, [&](int i) { once(small, small_count - i % 50); }, [&](int i) { once(large, large_count - i % 50); });
+    printf("%-44s %9.1f %9.1f %6.2f\n", what, a, b, b / a);
+}
+
+void through_the_server() {
+    test_server server;
+    require(server.start(), "starting the server");
+    test_user users[] = {{server, "user1"}, {server, "user2"}, {server, "user3"}};
+    for (test_user& user : users) require(user.create(), "an account");
+    server.stop();
+    for (const int uid : {small, large})
+        std::filesystem::copy(file_user_dir(uid), server.path("users/u0/" + std::to_string(uid)),
+                              std::filesystem::copy_options::recursive |
+                                  std::filesystem::copy_options::overwrite_existing);
+    require(server.start(), "starting the server again");
+    for (test_user& user : users) require(user.login(), "a login");
+
+    const auto ask = [&](int uid, const char* command, const form_fields& fields, const char* expected) {
+        require(contains(users[uid - 1].send(command, fields).body, expected), command);
     };
+    compare("the list page", 200, [&](int uid, int) { ask(uid, "read_old_messages", {}, "Lunch"); });
+    compare("the page of a message", 200, [&](int uid, int mid) {
+        ask(uid, "show_msg", {{"mid", std::to_string(mid)}}, text.c_str());
+    });
+    compare("sending one to himself", 25, [&](int uid, int) {
+        ask(uid, "u_send_message", {{"to", users[uid - 1].name}, {"message", text}}, "Sent to");
+    });
+}
+
+void in_the_store() {
     const auto list = [](int uid, int folder) {
         const umsg_query page = {.type = umsg_types::received,
                                  .folder = folder,
@@ -156,8 +191,11 @@ int main() {
     against_sqlite(dir, "to one user", 10, 1);
     against_sqlite(dir, "to 20 users in turn", 100, 20);
     against_sqlite(dir, "to 1,000 users in turn", 200, 1'000);
-    printf("\n%-44s %9s %9s %6s\n", "microseconds, in a mailbox of", "100", "100,000", "ratio");
-    small_and_large();
+    fill_mailboxes();
+    printf("\n%-44s %9s %9s %6s\n", "microseconds for a request, in a mailbox of", "100", "100,000", "ratio");
+    through_the_server();
+    printf("\n%-44s %9s %9s %6s\n", "microseconds in the store alone", "100", "100,000", "ratio");
+    in_the_store();
     umsg_free_all();
     users_file_close();
 }

@@ -30,7 +30,7 @@ struct {
     int64_t spare_mb = 0;  // free space above the minimum
     bool asked = true;     // since the last check
     bool warned = false;   // since space was last plentiful
-    time_t last_error = 0, last_warning = 0;
+    time_t last_check = 0, last_error = 0, last_warning = 0;
 } disk;
 
 bool must_accept_next_message = false;  // an alert is on its way, perhaps about the disk
@@ -158,6 +158,7 @@ bool kalto_im_manager(const std::string& text, bool is_error, const std::string&
 void kalto_check_disk_space(bool forced) {
     if (!forced && !disk.asked) return;
     disk.asked = false;
+    disk.last_check = time_now();
     const int free_mb = lib_disk_free_mb();
     const int64_t minimum = ini_get_bytes64(setting::min_free_disk_space);
     disk.checking = free_mb >= 0 && minimum > 0;
@@ -178,7 +179,8 @@ void kalto_check_disk_space(bool forced) {
 
 bool kalto_disk_space_ok() {
     if (!disk_guard_applies()) return true;
-    if (!disk.ok) kalto_check_disk_space(true);
+    // After a quiet time the last figure is old, and another program may have filled the disk since.
+    if (!disk.ok || time_now() > disk.last_check + 1) kalto_check_disk_space(true);
     return disk.ok;
 }
 

@@ -15,6 +15,7 @@
 #include "messages/reminder.h"
 #include "messages/sendmsg.h"
 #include "messages/umsg_broadcast.h"
+#include "messages/umsg_change.h"
 #include "messages/umsg_forward.h"
 #include "messages/umsg_summary.h"
 #include "messages/upcalls.h"
@@ -343,9 +344,9 @@ umessage_result umessage_add_local_or_remote(const umessage_parameters& request)
 }
 
 delivery umsg_add(umsg& message, int uid) {
-    const push_result pushed = send_updates_messages(message, host_id(), uid);
-    if (pushed == push_result::displayed) message.read = 1;
     if (!umsg_write_to_file(message, uid)) return delivery::failed;
+    const push_result pushed = send_updates_messages(message, host_id(), uid);
+    if (pushed == push_result::displayed) umsg_set_read(uid, message.mid, true);
     const bool online = pushed == push_result::none ? loggedin_user_find(host_id(), uid) != nullptr
                                                     : user_state_get(host_id(), uid) != presence_offline;
     return online ? delivery::online : delivery::offline;

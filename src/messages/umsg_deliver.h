@@ -1,5 +1,5 @@
 // umsg_deliver.h: the one way by which a message reaches a user of this server, whoever wrote it: the checks, the copy
-// by mail, the attachments, the logs, the push to his clients and the store. Sent copies, drafts and reminders come
+// by mail, the attachments, the store, the push to his clients and the logs. Sent copies, drafts and reminders come
 // this way too, with their owner as the recipient.
 #pragma once
 
@@ -78,7 +78,7 @@ umessage_result umessage_add(int from_hid, int from_uid, std::string_view from_d
 // For a user of another server it is queued, and counts as delivered to one who is offline.
 umessage_result umessage_add_local_or_remote(const umessage_parameters& request);
 
-// The last step alone: pushes a finished record, whose mid is umsg_nextid's, to the user's clients and stores it.
+// The last step alone: stores a finished record, whose mid is umsg_nextid's, and then pushes it to the user's clients.
 delivery umsg_add(umsg& message, int uid);
 
 // ---- The logs
