@@ -68,17 +68,29 @@ std::string empty_front() {
 
 // ---- What is kept in memory
 
-std::unordered_map<uint64_t, bucket_ptr> open_buckets;
+struct open_bucket {
+    int uid, first_mid;
+    bucket_ptr bucket;
+};
+std::vector<open_bucket> open_buckets;  // the last used last
+
 // The different states that occur in a bucket, by user and first id: few, so that a list passes a bucket in no time.
 std::unordered_map<int, std::unordered_map<int, std::vector<umsg_state>>> known_states;
 
-uint64_t key_of(int uid, int mid) {
-    return uint64_t{static_cast<uint32_t>(uid)} << 32 | static_cast<uint32_t>(bucket_first_mid(mid));
+auto find_open(int uid, int mid) {
+    return std::ranges::find_if(open_buckets, [uid, first_mid = bucket_first_mid(mid)](const open_bucket& open) {
+        return open.uid == uid && open.first_mid == first_mid;
+    });
 }
 
 bucket_ptr keep_open(int uid, bucket_ptr bucket) {
     if (open_buckets.size() >= max_open_buckets) open_buckets.erase(open_buckets.begin());
-    return open_buckets[key_of(uid, bucket->first_mid())] = bucket;
+    open_buckets.push_back({uid, bucket->first_mid(), bucket});
+    return bucket;
+}
+
+void close_bucket(int uid, int mid) {
+    if (const auto open = find_open(uid, mid); open != open_buckets.end()) open_buckets.erase(open);
 }
 
 void forget_states(int uid, int mid) {
@@ -276,7 +288,7 @@ std::optional<int64_t> umsg_bucket::rewrite(const std::function<void(umsg&)>& ed
         content += umsg_encode(*message) + "\r\n";
     }
     if (!file_replace(file_.path(), content, {.temp_path = bucket_path(uid_, first_mid_, ".tmp")})) return std::nullopt;
-    open_buckets.erase(key_of(uid_, first_mid_));
+    close_bucket(uid_, first_mid_);
     return std::ssize(content);
 }
 
@@ -309,7 +321,10 @@ bool umsg_bucket_exists(int uid, int mid) {
 
 bucket_ptr umsg_bucket_open(int uid, int mid) {
     if (!has_bucket(mid)) return nullptr;
-    if (auto open = open_buckets.find(key_of(uid, mid)); open != open_buckets.end()) return open->second;
+    if (const auto open = find_open(uid, mid); open != open_buckets.end()) {
+        std::rotate(open, open + 1, open_buckets.end());
+        return open_buckets.back().bucket;
+    }
     disk_file file(file_msg_dat(uid, mid), open_for::updating);
     if (!file && errno != ENOENT) file = disk_file(file_msg_dat(uid, mid), open_for::reading);  // a read-only disk
     if (!file) return nullptr;
@@ -330,7 +345,7 @@ bucket_ptr umsg_bucket_create(int uid, int mid) {
 }
 
 bool umsg_bucket_remove(int uid, int mid) {
-    open_buckets.erase(key_of(uid, mid));
+    close_bucket(uid, mid);
     forget_states(uid, mid);
     return mem_remove(file_msg_dat(uid, mid));
 }
@@ -348,6 +363,6 @@ void umsg_buckets_close() {
 }
 
 void umsg_buckets_forget(int uid) {
-    std::erase_if(open_buckets, [&](const auto& open) { return open.first >> 32 == static_cast<uint32_t>(uid); });
+    std::erase_if(open_buckets, [&](const open_bucket& open) { return open.uid == uid; });
     known_states.erase(uid);
 }

@@ -87,13 +87,14 @@ TEST(StoreServer, KilledDuringTenThousandDeliveriesItHasEachThatWasAnsweredOnce)
     constexpr int recipients = 10, sends = 1000, kills = 4;
     test_server server("log_actions off\n");
     test_user sender(server, "user1", desktop_client);
-    std::string everybody, commands;
+    std::string everybody, accounts;
     for (int uid = 1; uid <= recipients; uid++) {
         everybody += "user" + std::to_string(uid) + ",";
-        commands += "cmd_set_user_user" + std::to_string(uid) + "-" + sender.password + "\n";
+        accounts += "user=\"user" + std::to_string(uid) + "\" pass=\"" + sender.password + "\"\n";
     }
     ASSERT_TRUE(server.start());
-    server.command(commands);
+    server.write("add_users.txt", accounts);
+    server.command("cmd_add_users_txt");
 
     std::vector<std::string> answered;
     int tried = 0;
@@ -158,6 +159,7 @@ TEST(StoreServer, TheManagerFindsTheReportOfACrashAmongHisMessages) {
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann"), bob(server, "bob");
     ASSERT_TRUE(ann.create() && bob.create());
+    ASSERT_TRUE(server.wait_for("log/info.log", "END EVERY60"));  // from then on it is known to have been running
     server.end_by(SIGKILL);
     for (const char* marker : {"work/did.crash", "log/crash.log.valid"}) server.write(marker, "x");
     server.write("log/crash.log", "The last words");
