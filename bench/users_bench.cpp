@@ -1,7 +1,9 @@
 // What a million users cost beside a thousand.
 // Aims: ready within 6 s, at most 1,200 bytes for each, and no request more than 1.5 times as dear.
+// A search by a part of a name answers within 200 ms, and other requests are served while it runs.
 #include <cstdio>
 #include <functional>
+#include <future>
 #include <random>
 
 #include "load.h"
@@ -83,6 +85,51 @@ constexpr struct {
     load_result (*measure)(site&);
 } requests[] = {{"login and logout", login}, {"look-up by name", look_up}, {"change of presence", presence}};
 
+// ---- Searching
+
+constexpr struct {
+    const char *text, *what;
+} searches[] = {
+    {"anna", "a common part"}, {"bel99990", "a rare part"}, {"xavier", "in nobody's name"},
+    {"w1", "two letters"},     {"#", "every record read"},  {"ample.exam", "all nearly match"},
+};
+
+double milliseconds_of(const std::function<void()>& work) {
+    const auto start = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+double median(std::vector<double> values) {
+    std::ranges::sort(values);
+    return values[values.size() / 2];
+}
+
+void print_searches(site& at) {
+    test_user searcher = at.logged_in();
+    std::printf("\n%-32s %10s %10s %28s\n", "search among 1,000,000", "answer ms", "server ms",
+                "slowest other request, ms");
+    for (const auto& [text, what] : searches) {
+        const auto search = [&] {
+            expect(contains(searcher.send("r_search_user", {{"search_text", text}}).body, "search_text"), "a search");
+        };
+        std::vector<double> answer, server, slowest_other;
+        for (int round = 0; round < rounds; round++) {
+            const double before = processor_seconds(at.server.pid());
+            answer.push_back(milliseconds_of(search));
+            server.push_back((processor_seconds(at.server.pid()) - before) * 1000);
+
+            const std::future<void> running = std::async(std::launch::async, search);
+            double slowest = 0;
+            do slowest = std::max(slowest, milliseconds_of([&] { at.server.get("/blank.htm"); }));
+            while (running.wait_for(0s) != std::future_status::ready);
+            slowest_other.push_back(slowest);
+        }
+        std::printf("%-12s %-19s %10.1f %10.1f %28.1f\n", text, what, median(answer), median(server),
+                    median(slowest_other));
+    }
+}
+
 }  // namespace
 
 int main() {
@@ -104,4 +151,5 @@ int main() {
         const double few_us = median_of(with_few).server_us, many_us = median_of(with_many).server_us;
         std::printf("%-20s %10.1f %10.1f %6.2f\n", name, few_us, many_us, many_us / few_us);
     }
+    print_searches(large);
 }

@@ -8,6 +8,7 @@
 #include "core/identity.h"
 #include "core/ini.h"
 #include "users/friends.h"
+#include "users/loggedin.h"
 #include "users/online.h"
 #include "users/user_create.h"
 #include "users/user_prefs.h"
@@ -90,7 +91,8 @@ void r_friends_cb() {
 void r_ignore_cb() {
     const int uid = cmd_cur_local_uid();
     if (uid <= 0 || !ini_true(setting::ignore_users_enabled)) return;
-    for (const friend_entry& entry : user_ignore_read(uid)) {
+    const loggedin_entry* session = user_find_online(uid);
+    for (const friend_entry& entry : session ? session->ignore : user_ignore_read(uid)) {
         tpl_set_int("ignore_hid", entry.hid);
         tpl_set_int("ignore_uid", entry.uid);
         tpl_set("ignore_display", entry.display);

@@ -1,7 +1,6 @@
 // A user as others see him: his page, the links to it, and his record as a line. Declared in cmd_user.h.
 //
-// A request can have any template shown in place of the page, so nothing that the viewer may not see becomes a
-// variable.
+// Nothing that the viewer may not see becomes a variable, so no template of a site can give it away.
 #include "account/cmd_friends.h"
 #include "account/cmd_user.h"
 #include "account/outcome.h"
@@ -177,6 +176,13 @@ void ask_home_server(chan& c, int hid, int uid) {
                       });
 }
 
+// On the viewer's own server, which alone takes this command from him.
+std::string page_address(int hid, int uid, std::string_view display) {
+    const std::string home = cur.user.hid == host_id() ? hosts_get_local() : hosts_get(cur.user.hid);
+    return str_format("%s?cmd=user_list&hid=%d&uid=%d&tok=%s&display=%s", home.c_str(), hid, uid,
+                      cur.user.token.c_str(), ref_encode(display).c_str());
+}
+
 const command_table commands{
     {chain::local_user, 47, "user_list", match::either, cmd_user_list},
 };
@@ -193,15 +199,11 @@ void cmd_user_list(chan& c) {
 
 std::string cmd_user_ref(int hid, int uid, std::string_view display) {
     if (cur.is_zelvik_client) return str_format("%d:%d:", hid, uid).append(display);
-    if (uid == 0) return "";
-    const std::string home = cur.user.hid == host_id() ? hosts_get_local() : hosts_get(cur.user.hid);
-    return str_format("%s?cmd=user_list&hid=%d&uid=%d&tok=%s&display=%s", home.c_str(), hid, uid,
-                      cur.user.token.c_str(), ref_encode(display).c_str());
+    return uid == 0 ? "" : page_address(hid, uid, display);
 }
 
 std::string cmd_user_html_ref(int hid, int uid, std::string_view display) {
-    return str_format("<a target=\"kalto\" href=\"%s\">%s</a>",
-                      lib_quote_replace(cmd_user_ref(hid, uid, display)).c_str(), lib_html_encode(display).c_str());
+    return "<a target=\"kalto\" href=\"" + page_address(hid, uid, display) + "\">" + lib_html_encode(display) + "</a>";
 }
 
 void cmd_tpl_set_user_details3(std::string_view variable, const Uinf& user, int client_version, int time_adjust) {

@@ -81,10 +81,15 @@ std::optional<size_t> strstri(std::string_view text, std::string_view part) {
 }
 
 std::optional<size_t> strstrnc(std::string_view text, std::string_view part) {
-    auto found = std::search(text.begin(), text.end(), part.begin(), part.end(),
-                             [](char a, char b) { return same_letter(a, b); });  // a lambda is inlined, a pointer not
-    if (found == text.end() && !part.empty()) return std::nullopt;
-    return found - text.begin();
+    if (part.empty()) return 0;
+    // The cases of a letter differ in one bit. Comparing both ends without it rules out nearly every place.
+    const auto alike = [](char a, char b) { return ((a ^ b) & ~0x20) == 0; };
+    const size_t last = part.size() - 1;
+    for (size_t at = 0; at + last < text.size(); at++)
+        if (alike(text[at], part[0]) && alike(text[at + last], part[last]) &&
+            equal_nocase(text.substr(at, last + 1), part))
+            return at;
+    return std::nullopt;
 }
 
 bool lib_match(std::string_view list, std::string_view text) {

@@ -4,6 +4,7 @@
 #include <bitset>
 #include <map>
 #include <memory>
+#include <span>
 #include <unordered_map>
 #include <vector>
 
@@ -134,6 +135,17 @@ void advance(user_walk& walk) {
     walk = walk.uid == INT32_MAX ? user_walk{walk.hid + 1, 0} : user_walk{walk.hid, walk.uid + 1};
 }
 
+// A search that reads every record mostly waits for the memory. So a record is sent for well before its turn, and its
+// texts once it has come.
+void fetch_ahead(std::span<Uinf* const> coming) {
+    constexpr size_t records_ahead = 16, texts_ahead = 8;
+    if (coming.size() <= records_ahead) return;
+    for (const user_text field : searched_fields) {
+        __builtin_prefetch(&coming[records_ahead]->strs[int(field)]);
+        __builtin_prefetch(coming[texts_ahead]->strs[int(field)].data());
+    }
+}
+
 bool contains(const Uinf& user, std::string_view part) {
     const auto has_part = [&](user_text field) { return strstri(user.strs[int(field)], part).has_value(); };
     return part.empty() || std::ranges::any_of(searched_fields, has_part);
@@ -219,10 +231,15 @@ bool user_search_step(user_walk& walk, std::string_view part, const std::functio
     for (int pages = 0; pages < search_step_pages; pages++) {
         page* current = page_at(walk);
         if (!current) return false;
+        std::vector<Uinf*> candidates;
         for (int slot = walk.uid % page_size; slot < page_size; slot++) {
             advance(walk);
-            Uinf* user = (current->pairs[slot] & wanted) == wanted ? current->users[slot].get() : nullptr;
-            if (user && contains(*user, part) && !uinfo_deleted(user)) visit(*user);
+            if (current->users[slot] && (current->pairs[slot] & wanted) == wanted)
+                candidates.push_back(current->users[slot].get());
+        }
+        for (size_t n = 0; n < candidates.size(); n++) {
+            fetch_ahead(std::span(candidates).subspan(n));
+            if (contains(*candidates[n], part) && !uinfo_deleted(candidates[n])) visit(*candidates[n]);
         }
     }
     return page_at(walk) != nullptr;
