@@ -253,6 +253,8 @@ class Visitor(Page):
         options.binary_location = shutil.which("chromium")
         for option in ("--headless=new", "--no-sandbox", "--disable-gpu", "--disable-dev-shm-usage", "--mute-audio"):
             options.add_argument(option)
+        # Its own address bar is made of web pages, which cost a third of a short test's processor time.
+        options.add_argument("--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,PreloadTopChromeWebUI")
         if width == min(SCREENS):
             options.add_argument("--hide-scrollbars")  # they take no room on a phone
         # A window cannot be as narrow as a phone. Not as "mobile", which would shrink a page that is too wide.
