@@ -1,7 +1,6 @@
 // A plain e-mail from a user to any address, apart from his messages.
 #include "base/emsg.h"
 #include "base/lib_mail.h"
-#include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "core/identity.h"
 #include "messages/msg_page.h"
@@ -50,9 +49,7 @@ std::string send_mail(const std::string& from, const std::string& to) {
     if (!equal_nocase(from, own_address()) && !equal_nocase(from, user_accepts_email_address(cmd_cur_uid())))
         return lang_stringf("%s is not your e-mail address", from.c_str());
     if (!is_plain_address(to)) return lang_stringf("Invalid e-mail address (%s)", to.c_str());
-    if (text.size() > umessage_max_text_bytes)
-        return lang_stringf("Your message (%s bytes) is too long (maximum allowed is %s bytes)",
-                            lib_comma(text.size()).c_str(), lib_comma(umessage_max_text_bytes).c_str());
+    if (std::string reason = umessage_text_check(text); !reason.empty()) return reason;
     if (!email_message(lib_format_email(cur.user.display, from), to, form_find("subject"), text))
         return lang_stringf("Failed to send email to [%s]", to.c_str());
     gmsg(log_id::actions, "Email from %s to \"%s\"\n", cmd_cur_user().c_str(), to.c_str());

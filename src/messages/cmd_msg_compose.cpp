@@ -71,12 +71,7 @@ void set_recipient_vars(recipient_list recipients) {
     tpl_set_on("has_recipients", !recipients.empty());
     if (recipients.empty()) return;
 
-    umessage_parameters lists;
-    umsg_set_recipients(lists, recipients);
-    tpl_set("to_hid", lists.real_to_hid);
-    tpl_set("to_uid", lists.real_to_uid);
-    tpl_set("to_group", lists.real_to_group);
-    tpl_set("to_display", lists.to_display);
+    umsg_export_recipients(recipients, tpl_set);
     const auto group = std::ranges::find_if(recipients, [](const umsg_recipient& each) { return each.group > 0; });
     if (group != recipients.end()) tpl_set_int("to_filter", group->group - 1);
     tpl_set_callback5([recipients] {
@@ -233,10 +228,7 @@ const command_table commands{
 }  // namespace
 
 void cmd_set_special_user(int kind, int hid, int id, std::string_view display) {
-    form_add("to_display", str_without(display, ","));
-    form_add("to_group", std::to_string(kind));
-    form_add("to_hid", std::to_string(hid));
-    form_add("to_uid", std::to_string(id));
+    umsg_export_recipients(recipient_list{{kind, hid, id, std::string(display)}}, form_add);
 }
 
 void cmd_user_show2(chan&) {

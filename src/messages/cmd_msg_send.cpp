@@ -3,18 +3,14 @@
 #include <algorithm>
 
 #include "base/lib_encode.h"
-#include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
-#include "base/outside.h"
-#include "core/identity.h"
 #include "messages/cmd_msg_compose.h"
 #include "messages/msg_form.h"
 #include "messages/msg_page.h"
 #include "messages/msg_send.h"
 #include "messages/umsg_broadcast.h"
 #include "messages/umsg_change.h"
-#include "messages/upcalls.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "web/chains.h"
@@ -51,22 +47,14 @@ void address_short_reply() {
     const std::optional<umsg> original = names_nobody ? stored_message("reply_mid") : std::nullopt;
     const recipient_list recipients =
         original ? cmd_reply_recipients(*original, form_def("reply_all")) : recipient_list{};
-    if (recipients.empty()) return;
-    umessage_parameters lists;
-    umsg_set_recipients(lists, recipients);
-    form_add("to_hid", lists.real_to_hid);
-    form_add("to_uid", lists.real_to_uid);
-    form_add("to_group", lists.real_to_group);
-    form_add("to_display", lists.to_display);
+    if (!recipients.empty()) umsg_export_recipients(recipients, form_add);
 }
 
 std::string read_contents(umessage_parameters& request) {
     cmd_parse_incoming_message_parameters(request);
     request.text = form_find("message");
     convert_crlf(request.text);
-    if (request.text.size() > umessage_max_text_bytes)
-        return lang_stringf("Your message (%s bytes) is too long (maximum allowed is %s bytes)",
-                            lib_comma(request.text.size()).c_str(), lib_comma(umessage_max_text_bytes).c_str());
+    if (std::string reason = umessage_text_check(request.text); !reason.empty()) return reason;
     if (request.subject.size() > msg_max_subject_bytes)
         return lang_stringf("The subject (%s bytes) is too long (maximum allowed is %s bytes)",
                             lib_comma(request.subject.size()).c_str(), lib_comma(msg_max_subject_bytes).c_str());

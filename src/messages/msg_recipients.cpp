@@ -154,6 +154,16 @@ void umsg_set_recipients(umessage_parameters& request, std::span<const umsg_reci
     request.to_display = str_join(displays, ",");
 }
 
+void umsg_export_recipients(std::span<const umsg_recipient> recipients,
+                            void (*set)(std::string_view name, std::string_view value)) {
+    umessage_parameters lists;
+    umsg_set_recipients(lists, recipients);
+    set("to_hid", lists.real_to_hid);
+    set("to_uid", lists.real_to_uid);
+    set("to_group", lists.real_to_group);
+    set("to_display", lists.to_display);
+}
+
 recipient_list umsg_addressees(const umsg& message) {
     // The lists of old records and of other senders need not fit together.
     const auto whole =

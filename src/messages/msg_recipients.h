@@ -16,6 +16,9 @@ constexpr size_t ugroup_max_recipients = 1000;
 std::optional<recipient_list> cmd_parse_msg_recipients(std::string_view hids, std::string_view uids,
                                                        std::string_view groups, std::string_view displays);
 void umsg_set_recipients(umessage_parameters& request, std::span<const umsg_recipient> recipients);  // its four lists
+// The same lists under the names that forms have for them, for form_add or tpl_set.
+void umsg_export_recipients(std::span<const umsg_recipient> recipients,
+                            void (*set)(std::string_view name, std::string_view value));
 recipient_list umsg_addressees(const umsg& message);  // as umsg_recipients; none for a draft that names nobody
 
 // ---- Of the current user

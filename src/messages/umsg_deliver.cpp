@@ -89,9 +89,7 @@ refusal check_transcript(const umessage_parameters& request) {
 }
 
 refusal check_lengths(const umessage_parameters& request) {
-    if (request.text.size() > umessage_max_text_bytes)
-        return lang_stringf("Your message (%s bytes) is too long (maximum allowed is %s bytes)",
-                            lib_comma(std::ssize(request.text)).c_str(), lib_comma(umessage_max_text_bytes).c_str());
+    if (std::string reason = umessage_text_check(request.text); !reason.empty()) return reason;
     if (request.attachments.size() > umsg_max_attachments)
         return lang_stringf("A message can have at most %d attachments", static_cast<int>(umsg_max_attachments));
     size_t name_bytes = 0;
@@ -323,6 +321,12 @@ umessage_result umessage_addf5(const umessage_parameters& request) {
     if (request.to_uid != outside_uid) return deliver_to_user(request, request.to_uid);
     const Uinf* named = uinfo_find_name(host_id(), request.address);
     return named ? deliver_to_user(request, named->uid) : umsg_send_outside(request);
+}
+
+std::string umessage_text_check(std::string_view text) {
+    if (text.size() <= umessage_max_text_bytes) return "";
+    return lang_stringf("Your message (%s bytes) is too long (maximum allowed is %s bytes)",
+                        lib_comma(std::ssize(text)).c_str(), lib_comma(umessage_max_text_bytes).c_str());
 }
 
 umessage_result umessage_add(int from_hid, int from_uid, std::string_view from_display, int to_hid, int to_uid,
