@@ -60,8 +60,8 @@ bool is_true(std::string_view text, flag_truth truth) {
 }  // namespace
 
 void user_texts::set(int n, std::string_view text) {
-    if (n < common_count)
-        common_[n] = text;
+    if (common_slot(n) >= 0)
+        common_[common_slot(n)] = text;
     else if (!text.empty() || rare_.contains(n))
         rare_[n] = text;
 }

@@ -120,18 +120,22 @@ constexpr int uinfo_version = 4;
 constexpr int uinfo_state_offline = 1;
 constexpr std::string_view external_password = "extauthed";  // stands in for a password that is held elsewhere
 
-// The texts of one record. Everybody has the first five and few have more than two others, so only those five take
-// room when they are empty. A text never moves: a reference to it lasts as long as the record.
+// The texts of one record. Most users have the same seven and hardly any other, so only those seven take room when
+// they are empty. A text never moves: a reference to it lasts as long as the record.
 class user_texts {
 public:
-    const std::string& operator[](int n) const { return n >= 0 && n < common_count ? common_[n] : rare(n); }
+    const std::string& operator[](int n) const { return common_slot(n) >= 0 ? common_[common_slot(n)] : rare(n); }
     void set(int n, std::string_view text);
 
 private:
+    static constexpr int common_slot(int n) {  // negative for a rare text
+        if (n == int(user_text::language)) return 5;
+        if (n == int(user_text::last_ip)) return 6;
+        return n <= int(user_text::display) ? n : -1;
+    }
     const std::string& rare(int n) const;
 
-    static constexpr int common_count = 5;
-    std::array<std::string, common_count> common_;
+    std::array<std::string, 7> common_;
     std::map<int, std::string> rare_;
 };
 

@@ -1,12 +1,15 @@
 #include "users/user_table.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <bitset>
+#include <deque>
 #include <map>
 #include <memory>
+#include <memory_resource>
 #include <span>
 #include <unordered_map>
-#include <vector>
 
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
@@ -20,6 +23,7 @@
 namespace {
 
 constexpr int page_size = 1024;
+constexpr size_t first_region_bytes = 1 << 20;
 constexpr int search_step_pages = 8;
 constexpr int min_hash_num = 10'000, max_hash_num = 1'000'000'000;
 constexpr int max_users_reserved = 10'000'000;
@@ -34,7 +38,7 @@ using letter_pairs = std::bitset<256>;
 // Ids are handed out one after the other, so a page of neighbouring ids is as quick as an array, keeps the users in
 // the order in which they are walked, and still costs little for a stray id from another server.
 struct page {
-    std::array<std::unique_ptr<Uinf>, page_size> users;
+    std::array<Uinf*, page_size> users{};
     std::array<letter_pairs, page_size> pairs;  // of their searched fields
 };
 struct page_id {
@@ -42,14 +46,35 @@ struct page_id {
     auto operator<=>(const page_id&) const = default;
 };
 
+// Memory for which the system is asked to use its large pages. In small ones, being given the memory for a million
+// users takes longer than reading them.
+struct large_pages : std::pmr::memory_resource {
+    static constexpr size_t page_bytes = 2 << 20;
+
+    void* do_allocate(size_t bytes, size_t) override {
+        void* block = std::pmr::new_delete_resource()->allocate(bytes, page_bytes);
+        madvise(block, bytes, MADV_HUGEPAGE);
+        return block;
+    }
+    void do_deallocate(void* block, size_t bytes, size_t) override {
+        std::pmr::new_delete_resource()->deallocate(block, bytes, page_bytes);
+    }
+    bool do_is_equal(const memory_resource& other) const noexcept override { return this == &other; }
+};
+
 struct user_table {
-    std::map<page_id, page> pages;
-    std::unordered_multimap<size_t, Uinf*> by_name;  // under name_key; deleted users may share a name with the living
-    std::vector<std::unique_ptr<Uinf>> retired;      // deleted users at whom somebody may still point
-    std::unordered_map<int, int> max_uid;            // for each host id
+    large_pages source;
+    std::pmr::monotonic_buffer_resource region{first_region_bytes, &source};
+    std::pmr::deque<Uinf> records{&region};  // also of those who have left the table: somebody may point at them
+    std::pmr::map<page_id, page> pages{&region};
+    // Under name_key. Deleted users may share a name with the living.
+    std::pmr::unordered_multimap<size_t, Uinf*> by_name{&region};
+    std::unordered_map<int, int> max_uid;  // for each host id
     int total = 0, total_local = 0;
     int first_local_uid = -1;
-} table;
+};
+
+std::unique_ptr<user_table> table = std::make_unique<user_table>();
 
 page_id page_of(int hid, int uid) {
     return {hid, uid / page_size};
@@ -65,7 +90,7 @@ void add_pairs(letter_pairs& pairs, std::string_view text) {
 }
 
 page& page_for(const Uinf& user) {
-    return table.pages[page_of(user.hid, user.uid)];
+    return table->pages[page_of(user.hid, user.uid)];
 }
 
 void note_pairs(const Uinf& user) {
@@ -76,18 +101,18 @@ void note_pairs(const Uinf& user) {
 
 void count(const Uinf& user, int change) {
     if (uinfo_deleted(user)) return;
-    table.total += change;
-    if (uinfo_is_local(user)) table.total_local += change;
+    table->total += change;
+    if (uinfo_is_local(user)) table->total_local += change;
 }
 
 void link_name(Uinf& user) {
-    table.by_name.emplace(name_key(user.hid, uinfo_user(user)), &user);
+    table->by_name.emplace(name_key(user.hid, uinfo_user(user)), &user);
 }
 
 void unlink_name(const Uinf& user) {
-    const auto [first, last] = table.by_name.equal_range(name_key(user.hid, uinfo_user(user)));
+    const auto [first, last] = table->by_name.equal_range(name_key(user.hid, uinfo_user(user)));
     const auto found = std::find_if(first, last, [&](const auto& entry) { return entry.second == &user; });
-    if (found != last) table.by_name.erase(found);
+    if (found != last) table->by_name.erase(found);
 }
 
 void update(Uinf& stored, const Uinf& changed) {
@@ -104,11 +129,11 @@ void update(Uinf& stored, const Uinf& changed) {
 
 void retire(Uinf& stored) {
     unlink_name(stored);
-    table.retired.push_back(std::move(page_for(stored).users[stored.uid % page_size]));
+    page_for(stored).users[stored.uid % page_size] = nullptr;
 }
 
 void note_uid(const Uinf& user) {
-    int& highest = table.max_uid[user.hid];
+    int& highest = table->max_uid[user.hid];
     highest = std::max(highest, user.uid);
 }
 
@@ -125,8 +150,8 @@ bool can_be_first(const Uinf* user) {
 page* page_at(user_walk& walk) {
     walk.uid = std::max(walk.uid, 0);
     const page_id wanted = page_of(walk.hid, walk.uid);
-    const auto found = table.pages.lower_bound(wanted);
-    if (found == table.pages.end()) return nullptr;
+    const auto found = table->pages.lower_bound(wanted);
+    if (found == table->pages.end()) return nullptr;
     if (found->first != wanted) walk = {found->first.hid, found->first.number * page_size};
     return &found->second;
 }
@@ -156,14 +181,14 @@ bool contains(const Uinf& user, std::string_view part) {
 // ---- Finding
 
 Uinf* uinfo_find(int hid, int uid, bool even_deleted) {
-    const auto found = uid < 0 ? table.pages.end() : table.pages.find(page_of(hid, uid));
-    Uinf* user = found == table.pages.end() ? nullptr : found->second.users[uid % page_size].get();
+    const auto found = uid < 0 ? table->pages.end() : table->pages.find(page_of(hid, uid));
+    Uinf* user = found == table->pages.end() ? nullptr : found->second.users[uid % page_size];
     return even_deleted || !uinfo_deleted(user) ? user : nullptr;
 }
 
 Uinf* uinfo_find_name(int hid, std::string_view name, bool even_deleted) {
     Uinf* deleted = nullptr;
-    for (auto [entry, last] = table.by_name.equal_range(name_key(hid, name)); entry != last; ++entry) {
+    for (auto [entry, last] = table->by_name.equal_range(name_key(hid, name)); entry != last; ++entry) {
         Uinf* user = entry->second;
         if (user->hid != hid || !equal_nocase(uinfo_user(user), name)) continue;
         if (!uinfo_deleted(user)) return user;
@@ -178,39 +203,39 @@ std::optional<Uinf> uinfo_find_dup(int hid, int uid, bool even_deleted) {
 }
 
 int users_num_total() {
-    return table.total;
+    return table->total;
 }
 int users_num_total_local() {
-    return table.total_local;
+    return table->total_local;
 }
 int user_num_local() {
-    return table.total_local;
+    return table->total_local;
 }
 
 int get_max_host_uid(int hid) {
-    const auto found = table.max_uid.find(hid);
-    return found == table.max_uid.end() ? 0 : found->second;
+    const auto found = table->max_uid.find(hid);
+    return found == table->max_uid.end() ? 0 : found->second;
 }
 
 int user_first_local_uid() {
-    return table.first_local_uid;
+    return table->first_local_uid;
 }
 
 void user_refind_first_user() {
-    table.first_local_uid = -1;
+    table->first_local_uid = -1;
     const auto take = [](Uinf& user) {
-        if (can_be_first(&user)) table.first_local_uid = user.uid;
-        return table.first_local_uid > 0;
+        if (can_be_first(&user)) table->first_local_uid = user.uid;
+        return table->first_local_uid > 0;
     };
     user_for_each_local(take, false, 1, 1);
-    if (table.first_local_uid < 0 || can_be_first(uinfo_find(host_id(), vars.first_uid))) return;
-    vars.first_uid = table.first_local_uid;
+    if (table->first_local_uid < 0 || can_be_first(uinfo_find(host_id(), vars.first_uid))) return;
+    vars.first_uid = table->first_local_uid;
     vars_save();
 }
 
 void user_status_log(print_fn print) {
-    print("%d users online. %d entries in the user database, %d of them local users\n", users_num_online(), table.total,
-          table.total_local);
+    print("%d users online. %d entries in the user database, %d of them local users\n", users_num_online(),
+          table->total, table->total_local);
 }
 
 // ---- Walking
@@ -219,7 +244,7 @@ Uinf* user_walk_next(user_walk& walk) {
     while (page* current = page_at(walk)) {
         for (int slot = walk.uid % page_size; slot < page_size; slot++) {
             advance(walk);
-            if (current->users[slot]) return current->users[slot].get();
+            if (current->users[slot]) return current->users[slot];
         }
     }
     return nullptr;
@@ -235,7 +260,7 @@ bool user_search_step(user_walk& walk, std::string_view part, const std::functio
         for (int slot = walk.uid % page_size; slot < page_size; slot++) {
             advance(walk);
             if (current->users[slot] && (current->pairs[slot] & wanted) == wanted)
-                candidates.push_back(current->users[slot].get());
+                candidates.push_back(current->users[slot]);
         }
         for (size_t n = 0; n < candidates.size(); n++) {
             fetch_ahead(std::span(candidates).subspan(n));
@@ -264,14 +289,14 @@ bool uinfo_ids_valid(const Uinf& user) {
 }
 
 Uinf& uinfo_hash_add(Uinf user) {
-    auto& slot = page_for(user).users[user.uid % page_size];
-    slot = std::make_unique<Uinf>(std::move(user));
-    slot->pass_changed = false;
-    link_name(*slot);
-    note_pairs(*slot);
-    note_uid(*slot);
-    count(*slot, 1);
-    return *slot;
+    Uinf& added = table->records.emplace_back(std::move(user));
+    added.pass_changed = false;
+    page_for(added).users[added.uid % page_size] = &added;
+    link_name(added);
+    note_pairs(added);
+    note_uid(added);
+    count(added, 1);
+    return added;
 }
 
 void uinfo_hash_set(Uinf user) {
@@ -287,11 +312,11 @@ void uinfo_hash_set(Uinf user) {
 }
 
 void uinfo_hash_reserve(int64_t users) {
-    table.by_name.reserve(std::min<int64_t>(std::max<int64_t>(users, user_hash_num()), max_users_reserved));
+    table->by_name.reserve(std::min<int64_t>(std::max<int64_t>(users, user_hash_num()), max_users_reserved));
 }
 
 void uinfo_hash_free() {
-    table = {};
+    table = std::make_unique<user_table>();
 }
 
 int user_hash_num() {
