@@ -84,6 +84,9 @@
     form.querySelector("#problem").scrollIntoView({ block: "nearest" });
   });
 
-  // Above the signature and the quotation.
-  for (const box of parlevo.all("textarea", form)) box.setSelectionRange(0, 0);
+  // A draft goes on at its end; all else begins above the signature and the quotation.
+  addEventListener("DOMContentLoaded", () => {
+    const { message, draft_mid: draft } = form.elements;
+    message.selectionStart = message.selectionEnd = draft?.value ? message.value.length : 0;
+  });
 })();

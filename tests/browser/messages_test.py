@@ -7,7 +7,7 @@ LETTER = ("Hello Ann,\n\nthe drawings for the new shelves are ready, have a look
           "middle one should be deeper.\n\nBob")
 
 
-class Messages(BrowserTest):
+class MessagePages(BrowserTest):
     settings = "max_file_size 2 MB"
 
     def file(self, name, size):
@@ -23,6 +23,8 @@ class Messages(BrowserTest):
     def show(self, person, name):
         person._next_page(lambda: person.fill({"Show": name}))
 
+
+class TwoPeople(MessagePages):
     def test_from_writing_to_the_trash_and_back(self):
         ann, bob = self.user("ann"), self.user("bob")
         self.server.sign_up("dana")
@@ -118,6 +120,10 @@ class Messages(BrowserTest):
         ann.see("Re: The drawings")
         ann.shot("list")
 
+
+class Mishaps(MessagePages):
+    widths = (390,)
+
     def test_what_is_not_sent_is_kept(self):
         ann = self.user("ann")
         self.server.sign_up("bob")
@@ -130,6 +136,8 @@ class Messages(BrowserTest):
         ann.follow("Half a thought")
         ann.see("plan.txt")
         ann.shot("draft")
+        ann.press(", more")
+        self.assertEqual(ann.field("Message").get_property("value"), "Half a thought, more")
 
         # Only he who is missing stays in the form.
         self.server.post(cmd="u_ignore_add", hid=1, uid=3, display="Cid", tok=ann.token())
