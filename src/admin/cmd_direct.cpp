@@ -3,6 +3,7 @@
 #include <array>
 
 #include "admin/cmd_manager.h"
+#include "admin/ini_writer.h"
 #include "admin/upcalls.h"
 #include "base/emsg.h"
 #include "base/lib_active.h"
@@ -129,16 +130,16 @@ bool set_ini(const direct_command& command) {
 
     const ini_row* row = ini_find(name);
     if (!row) return answer(false, "Unknown setting (" + name + ")");
-    const std::string old_value = ini_get(row->index);
-    if (!ini_set_by_name(name, value))
+    if (row->type == ini_type::repeatable)
         return answer(false, "Setting (" + name + ") has several values - edit the settings file to change them");
-    const std::optional<std::string> failure = cmd_ini_save(false);
-    if (failure) ini_set_by_name(name, old_value);
+    const std::optional<std::string> failure = cmd_ini_save({{row->index, {value}}});
     return answer(!failure, failure.value_or("OK"));
 }
 
-// Names and passwords may both hold hyphens: the longest name of an existing user wins, else the shortest.
+// Names and passwords may both hold hyphens. A name in quotes, which no name holds, ends with them; of the others the
+// longest that an existing user has wins, else the shortest.
 size_t end_of_user_name(const std::string& text) {
+    if (const size_t quote = text.find("\"-"); text.starts_with('"') && quote != text.npos) return quote + 1;
     const size_t first = text.find('-');
     for (size_t end = text.rfind('-'); end != first; end = text.rfind('-', end - 1))
         if (uinfo_find_name(host_id(), text.substr(0, end))) return end;
@@ -148,7 +149,7 @@ size_t end_of_user_name(const std::string& text) {
 bool set_user(const direct_command& command) {
     const size_t end = end_of_user_name(command.rest);
     if (end == std::string::npos) return answer(false, "No password specified");
-    const std::string name = command.rest.substr(0, end);
+    const std::string name(str_trim(std::string_view(command.rest).substr(0, end), "\""));
     hprintf("Setting password for user \"%s\"\n", name.c_str());
     const user_result done = user_add_one_do(name, command.rest.substr(end + 1));
     return answer(done.ok, done.text);
@@ -247,6 +248,11 @@ bool cmd_do(std::string_view line) {
     cmd_do_send();
     cmd_request_done();
     return success;
+}
+
+std::string cmd_set_user_line(const std::string& name, const std::string& password) {
+    const bool has_hyphen = str_contains(name + password, "-");
+    return std::string(set_user_prefix) + (has_hyphen ? '"' + name + '"' : name) + "-" + password;
 }
 
 std::string cmd_masked(std::string_view line) {

@@ -4,11 +4,11 @@
 #include <cstdio>
 #include <utility>
 
-#include "account/cmd_user.h"
 #include "admin/admin_rights.h"
+#include "admin/cmd_reports.h"
+#include "admin/ini_writer.h"
 #include "admin/upcalls.h"
 #include "base/emsg.h"
-#include "base/lib_date.h"
 #include "base/lib_file.h"
 #include "base/lib_path.h"
 #include "base/lib_spawn.h"
@@ -20,7 +20,6 @@
 #include "core/kalto.h"
 #include "core/tcp_ssl.h"
 #include "core/vars.h"
-#include "users/loggedin.h"
 #include "users/pgroups.h"
 #include "users/user_create.h"
 #include "users/user_import.h"
@@ -48,26 +47,13 @@ void show_manager_commands() {
 void answer_on_page(bool success, const char* text) {
     if (!cur.chan || cur.is_zelvik_client) return cmd_ok(success, text);
     tpl_set("message", text);
+    tpl_set_on("is_failure", !success);
     show_manager_commands();
 }
 
-// What is built from the settings is built from the browser's templates, whoever asks.
-class browser_mode {
-public:
-    browser_mode() { cmd_set_client_mode(false); }
-    ~browser_mode() { cmd_set_client_mode(was_client_); }
-
-private:
-    const bool was_client_ = cur.is_zelvik_client;
-};
-
 void cmd_ini_reload2() {
     imsg("cmd_ini_reload2()\n");
-    {
-        const browser_mode mode;
-        kalto_ini_reload();
-    }
-    cmd_lang_check();
+    cmd_reload_settings();
     cmd_okf(true, "%s config file parlevosvr.ini reloaded OK", kalto_program_name().c_str());
 }
 
@@ -126,27 +112,9 @@ void cmd_set_users_txt() {
     cmd_okf(true, "Added %d users, and modified %d users", done.added, done.modified);
 }
 
-std::string last_online_text(const Uinf& user) {
-    if (loggedin_user_find(user.hid, user.uid)) return "Online";
-    const bool never = uinfo_getf2(user, user_flag2::is_never_logged_in);
-    const int ago_s = never ? 0 : cmd_online_ago_real(user);
-    return ago_s == 0 ? "Never" : lib_time_approx(ago_s) + " ago";
-}
-
-void cmd_list_users() {
-    const auto row = [](const std::string& id, const std::string& name, const std::string& display,
-                        const std::string& email, const std::string& group, const std::string& last_online) {
-        return hprintf("%-7s %-20s %-20.20s %-30s %-25.25s %-20s\r\n", id.c_str(), name.c_str(), display.c_str(),
-                       email.c_str(), group.c_str(), last_online.c_str());
-    };
-    cur.reply.content = "text/plain";
-    hprintf("There are %d users registered on this server\r\n", users_num_total_local());
-    row("User-ID", "User Name", "Display Name", "Email Address", "Permission Group", "Last Online");
-    const auto fills_the_reply = [&row](const Uinf& user) {
-        return !row(std::to_string(user.uid), uinfo_user(user), uinfo_display(user), uinfo_email(user),
-                    cmd_pgroup_text(user), last_online_text(user));
-    };
-    user_for_each_local(fills_the_reply, false, 1, 1);
+void cmd_default_word_replacements() {
+    const std::optional<std::string> failure = cmd_ini_save(install_default_english_replace_words());
+    cmd_ok(!failure, cmd_echo(failure.value_or("")));
 }
 
 void cmd_default_permissions() {
@@ -273,6 +241,7 @@ void as_root(chan&) {
 const command_table commands{
     {chain::local_user, 1, "exit", match::either, as_root<cmd_server_stop>},
     {chain::admin_user, 4, "cmd_ini_reload2", match::either, as_root<cmd_ini_reload2>},
+    {chain::admin_user, 6, "cmd_status", match::either, as_root<cmd_status>},
     {chain::admin_user, 7, "cmd_apply_all_friends", match::either, as_root<cmd_apply_all_friends>},
     {chain::admin_user, 8, "cmd_manager_commands", match::either, as_root<show_manager_commands>},
     {chain::admin_user, 18, "cmd_add_users", match::either, as_root<cmd_add_users>},

@@ -7,6 +7,7 @@
 
 #include "admin/cmd_direct.h"
 #include "admin/install_prompt.h"
+#include "admin/upcalls.h"
 #include "base/emsg.h"
 #include "base/lib_file.h"
 #include "base/lib_lines.h"
@@ -192,4 +193,16 @@ bool install_restart_kalto() {
     pmsg("Restarting Program...\n");
     install_stop_kalto();  // if it still runs, the start-up finds the lock taken and says so
     return true;
+}
+
+void install_log_complete_setup_msg(const std::string& host, const std::string& directory) {
+    const char* rule = "------------------------------------------------------------------";
+    // One text, so that no time stamps come between its lines.
+    pmsg(
+        "\n\n%s\nAfter %s has started, please go to\n http://%s:%d%s\nor\n https://%s:%d%s\nto complete the setup\n%s\n\n"
+        "The first account that is created becomes the administrator.\n"
+        "If it does not work, see %s/log/error.log for any problems\n"
+        "Common questions are answered in %s/misc.txt\n",
+        rule, kalto_program_name().c_str(), host.c_str(), kalto_port(), install_setup_path, host.c_str(),
+        kalto_ssl_port(), install_setup_path, rule, directory.c_str(), directory.c_str());
 }

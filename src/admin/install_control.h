@@ -17,3 +17,6 @@ bool install_die_kalto();  // has the watchdog crash a server that hangs
 bool install_stop_kalto2(bool interactive);
 bool install_stop_kalto();
 bool install_restart_kalto();  // stops the server; true when the caller is to become the new one
+
+// Tells whoever has started a server without users where to go on.
+void install_log_complete_setup_msg(const std::string& host, const std::string& directory);

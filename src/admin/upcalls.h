@@ -2,4 +2,5 @@
 #pragma once
 
 #include "pending/admin.h"
+#include "pending/discussions.h"
 #include "pending/federation.h"

@@ -42,7 +42,7 @@ public:
     // When a write that makes the file longer fails, the file is cut back to the length it had.
     [[nodiscard]] bool write_at(int64_t offset, std::string_view bytes);
     [[nodiscard]] bool write_at(int64_t offset, std::string_view bytes, int64_t old_size);  // saves asking for it
-    [[nodiscard]] std::optional<int64_t> append(std::string_view bytes);  // where the bytes begin
+    [[nodiscard]] std::optional<int64_t> append(std::string_view bytes);                    // where the bytes begin
     [[nodiscard]] bool truncate(int64_t size);
     [[nodiscard]] bool sync();  // waits for the disk
     [[nodiscard]] bool close();
@@ -73,6 +73,7 @@ public:
     file_replacement& operator=(const file_replacement&) = delete;
     ~file_replacement();
 
+    explicit operator bool() const { return bool(temp_); }  // nothing has failed so far
     void write(std::string_view bytes);
     int64_t size() const { return size_; }  // the offset at which the next write lands
     [[nodiscard]] bool commit();

@@ -74,13 +74,8 @@ int at_most_int(int64_t number) {
     return static_cast<int>(std::min<int64_t>(number, INT32_MAX));
 }
 
-// zelvik_value is a number, but whoever knows it can make the codes that accept articles.
-bool is_secret(const ini_row& row) {
-    return row.type == ini_type::password || row.index == setting::zelvik_value;
-}
-
 const char* loggable(const ini_row& row, const std::string& text) {
-    return is_secret(row) ? "********" : text.c_str();
+    return ini_is_secret(row.name) ? "********" : text.c_str();
 }
 
 int64_t number_of(ini_type type, std::string_view text) {
@@ -210,7 +205,7 @@ void put_in_force(const ini_row& row, wishes& wanted) {
 
 // How a value was understood, for the log.
 std::string interpretation(const ini_row& row) {
-    if (is_secret(row)) return "";
+    if (ini_is_secret(row.name)) return "";
     const value& held = value_of(row.index);
     switch (row.type) {
     case ini_type::boolean: return held.truth ? "=[true]" : "=[false]";
@@ -375,6 +370,10 @@ void ini_set_override(std::string_view name, std::string_view text) {
     }
     const std::string& kept = given.overrides[row->index] = text;
     pmsg("Overriding setting [%s]=[%s]\n", row->name, loggable(*row, kept));
+}
+
+bool ini_is_overridden(setting which) {
+    return given.overrides.contains(which);
 }
 
 bool ini_load() {

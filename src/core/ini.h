@@ -96,13 +96,14 @@ void ini_set_generate(bool on);  // no file: path and domain are the working dir
 void ini_set_debug(bool on);
 void ini_set_test_value(int value);
 void ini_set_override(std::string_view name, std::string_view value);  // wins over the file at every load
+bool ini_is_overridden(setting which);
 
 // Reads the file and puts the values in force, also for the logs and the allocator. False when the file cannot be
 // read: the first load then gives the defaults, a later one changes nothing.
 bool ini_load();
 constexpr bool ini_save() {
     return false;
-}  // only the configuration pages and the installer write the file
+}  // the file is written by admin/ini_writer.h and the installer
 bool ini_should_restart();  // the last load met a change that only a restart brings into force
 void ini_log_values(const std::function<void(const std::string& line)>& write);  // each line with its line end
 void ini_log_errors();  // the unknown names of the last load, once the logs are open

@@ -278,7 +278,7 @@ constexpr ini_row all[] = {
      "How many of a user's messages are forwarded to his e-mail address in a row; the count starts again after a pause of 5 minutes. It ends mail loops."},
     {NAMED(phone_gateway), repeatable, "", "@sms.example.net 6421 +6421 021",
      "A service that turns mail into text messages: what is added to a number to make its mail address, how the service wants its numbers to begin, then other ways in which users write that beginning. One line for each service."},
-    {NAMED(phone_remove), text, " -()", "- ()./",
+    {NAMED(phone_remove), text, "- ()", "- ()./",
      "The characters that are removed from a phone number before it is used. In this file a blank counts only between other characters."},
     {NAMED(phone_max_length), integer, "160", "-160",
      "The most characters in a text message to a phone. A negative number means that many less the length of the sender's address."},

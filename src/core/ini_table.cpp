@@ -49,7 +49,9 @@ const ini_row* ini_find(std::string_view name) {
 
 bool ini_is_secret(std::string_view name) {
     const ini_row* row = ini_find(name);
-    return row ? row->type == ini_type::password : secret_field_name(name);
+    if (!row) return secret_field_name(name);
+    // zelvik_value is a number, but whoever knows it can make the codes that accept articles.
+    return row->type == ini_type::password || row->index == setting::zelvik_value;
 }
 
 const char* ini_type_name(ini_type type) {

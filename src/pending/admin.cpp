@@ -46,7 +46,6 @@ bool install_startup_remove() {
 bool check_dir_changes(const std::string&, const std::string&, const std::string&, int, int, bool) {
     tool_not_built("the listing of template changes");
 }
-void install_log_complete_setup_msg() {}
 
 void cmd_web_admin(chan& c) {
     cmd_web_admin_check(c, true);
@@ -116,7 +115,6 @@ const command_table commands{
     {chain::admin_user, 2, "cmd_admin_save_user_fields", match::either, cmd_not_built},
     {chain::admin_user, 3, "cmd_ini_reload", match::either, cmd_not_built},
     {chain::admin_user, 5, "cmd_quick_ini_reload", match::either, cmd_not_built},
-    {chain::admin_user, 6, "cmd_status", match::either, cmd_not_built},
     {chain::admin_user, 9, "cmd_admin_other", match::either, cmd_not_built},
     {chain::admin_user, 10, "cmd_admin_client", match::either, cmd_not_built},
     {chain::admin_user, 11, "cmd_admin_web", match::either, cmd_not_built},
@@ -131,31 +129,13 @@ const command_table commands{
 
 }  // namespace
 
-std::optional<std::string> cmd_ini_save(bool) {
-    return not_built("the settings writer");
+void cmd_print_group_tables() {
+    constexpr const char* heading = "HID   GID   ischat isglobal title                  min     max     tot     users";
+    hprintf("Current Locally Hosted Group Status:\r\n%s\r\nHosting 0 global groups\r\n\r\n", heading);
+    hprintf("Current Remote Global Group Status:\r\n%s\r\n\r\n", heading);
 }
+void cmd_print_slave_tables() {}
 
-void cmd_status() {
-    command_not_built("the status reports");
-}
-void cmd_user_status() {
-    command_not_built("the status reports");
-}
-void cmd_group_status() {
-    command_not_built("the status reports");
-}
-void cmd_connection_status() {
-    command_not_built("the status reports");
-}
-void cmd_performance() {
-    command_not_built("the status reports");
-}
-void cmd_im_stats() {
-    command_not_built("the status reports");
-}
-void cmd_default_word_replacements() {
-    command_not_built("the settings writer");
-}
 void cmd_fts_index_all() {
     command_not_built("full-text search");
 }

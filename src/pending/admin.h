@@ -2,7 +2,6 @@
 // Until they are built, nothing can be installed.
 #pragma once
 
-#include <optional>
 #include <string>
 
 struct chan;
@@ -28,7 +27,9 @@ bool install_startup_add();
 bool install_startup_remove();
 bool check_dir_changes(const std::string& old_dir, const std::string& new_dir, const std::string& changes_file,
                        int match_lines, int look_ahead, bool from_command_line);
-void install_log_complete_setup_msg();
+// Where a new site is set up. The console will be at "/admin"; until then there is the login page, for the first
+// account.
+constexpr const char* install_setup_path = "/";
 
 // Routes. They only write: cmd_web sends the reply and ends the request.
 void cmd_web_admin(chan& c);
@@ -39,16 +40,10 @@ void cmd_help_free();
 // is decoded, so only a check with `show` answers, and only that one may count a failure.
 bool cmd_web_admin_check(chan& c, bool show);
 
-// Saves the settings of the form, or else those in memory, and reloads them. Gives the reason when it fails.
-std::optional<std::string> cmd_ini_save(bool from_form);
+// Sections of the reports (admin/cmd_reports.h)
+void cmd_print_group_tables();  // our groups, and those of other servers
+void cmd_print_slave_tables();  // the connected slaves, and the others
 
 // Rows of the manager commands (admin/cmd_manager.h)
-void cmd_status();
-void cmd_user_status();
-void cmd_group_status();
-void cmd_connection_status();
-void cmd_performance();
-void cmd_im_stats();
-void cmd_default_word_replacements();
 void cmd_fts_index_all();
 void cmd_pull_renumber();

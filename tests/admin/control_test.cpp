@@ -7,7 +7,7 @@
 
 #include <gtest/gtest.h>
 
-#include "support/test_server.h"
+#include "support/test_user.h"
 
 namespace fs = std::filesystem;
 
@@ -67,6 +67,37 @@ TEST(Control, DirectCommandsAreAnsweredOnTheConsole) {
     EXPECT_EQ(reply_of(server.tool({"-cmd", "cmd_server_stop"})),
               "Doing command [cmd_server_stop]\n+OK Parlevo Shutting Down\n");
     EXPECT_EQ(server.wait(), 0);
+}
+
+TEST(Control, UsersAreMadeFoundPromotedAndRepaired) {
+    test_server server("users_with_hyphen_symbols true");
+    ASSERT_TRUE(server.start() && test_user(server, "ann").create());
+    const auto logs_in = [&](const char* name, const char* password) {
+        test_user user(server, name);
+        user.password = password;
+        return user.login();
+    };
+    const std::pair<const char*, const char*> accounts[] = {
+        {"bob", "s3 (cret"}, {"bob-x", "his-own"}, {"bob", "x-not-his"}};
+    for (const auto& [name, password] : accounts) {
+        server.tool({"-set_user", name, password});
+        EXPECT_TRUE(logs_in(name, password)) << name;
+    }
+    EXPECT_TRUE(logs_in("bob-x", "his-own"));
+    server.command("cmd_set_user_bob-x-by-hand");  // the longest name that exists
+    EXPECT_TRUE(logs_in("bob-x", "by-hand"));
+    EXPECT_TRUE(reply_of(server.tool({"-uid", "bob-x"})).starts_with("+OK User \"bob-x\" user-id=3\n"));
+
+    test_user cid(server, "cid");
+    ASSERT_TRUE(cid.join());
+    EXPECT_FALSE(contains(cid.send("cmd_list_users").body, "User-ID"));
+    server.tool({"-admin", "cid"});
+    EXPECT_TRUE(contains(cid.send("cmd_list_users").body, "User-ID"));
+
+    EXPECT_TRUE(server.command("send_message 4,Ping").starts_with("+OK"));
+    EXPECT_TRUE(server.command("send_message 5,Ping").starts_with("-ERROR No such user"));
+    EXPECT_TRUE(contains(server.tool({"-repair_msg", "cid"}).output, "summary file for user \"cid\" (4)"));
+    EXPECT_TRUE(contains(cid.get("cmd=read_old_messages").body, "Ping at "));
 }
 
 TEST(Control, PasswordsInCommandsAreShownNowhere) {

@@ -1,0 +1,220 @@
+#include "admin/cmd_reports.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <ranges>
+#include <utility>
+
+#include "account/cmd_user.h"
+#include "admin/upcalls.h"
+#include "base/dfile.h"
+#include "base/emsg.h"
+#include "base/lib_active.h"
+#include "base/lib_date.h"
+#include "base/lib_file.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
+#include "base/lib_time.h"
+#include "base/safe.h"
+#include "base/safe_file.h"
+#include "core/chan.h"
+#include "core/identity.h"
+#include "core/kalto.h"
+#include "core/kalto_alert.h"
+#include "users/loggedin.h"
+#include "users/user_table.h"
+#include "web/reply.h"
+#include "web/request.h"
+
+namespace {
+
+constexpr int latest_intervals = 5, all_intervals = 99999;
+constexpr size_t log_date_length = 6;  // "Jan 05"
+
+[[gnu::format(printf, 1, 2)]] void print(const char* format, ...) {
+    std::string text;
+    va_list arguments;
+    va_start(arguments, format);
+    str_vappendf(text, format, arguments);
+    va_end(arguments);
+    hprint(text);
+}
+
+void send_as_text(const char* file_name) {
+    cur.reply.content = "text/plain";
+    cur.reply.filename = file_name;
+}
+
+// ---- The server
+
+void print_uptime_and_build() {
+    const time_t start = kalto_startup_time(), now = time_now();
+    hprintf("Server up for %s since %s. Server time now is %s\r\n\r\n%s\r\n\r\n", lib_time_approx3(now - start).c_str(),
+            lib_datetime_string_no_adjust(start).c_str(), lib_datetime_string_no_adjust(now).c_str(),
+            kalto_build_info().c_str());
+}
+
+void print_usage(int intervals) {
+    recent_usage_log(print, intervals, 10, 60, all_intervals, true);
+    hprint("\r\n");
+}
+
+void print_groups() {
+    expire_showuse(print);
+    hprint("\r\n");
+    idx_cache_log(print);
+    cmd_print_group_tables();
+}
+
+void print_connections() {
+    chan_status_log(hprint, false);
+    hprint("\r\n");
+    if (kalto_ismaster()) cmd_print_slave_tables();
+    chan_debug(hprint);
+    hprint("\r\n");
+}
+
+// ---- Users
+
+std::string address_text(const loggedin_entry& session, const Uinf* user) {
+    std::string text = (session.ssl ? "SSL:" : "") + uinfo_gets(user, user_text::last_ip);
+    if (session.listen_port > 0) str_appendf(text, " %s:%d", session.listen_address.c_str(), session.listen_port);
+    return text;
+}
+
+void print_sessions() {
+    const auto row = [](const std::string& id, const std::string& name, const std::string& display,
+                        const std::string& client, const std::string& address) {
+        hprintf("%-7s %-15s %-20s %-40s %-20s\r\n", id.c_str(), name.c_str(), stringwidth(display, 20).c_str(),
+                stringwidth(client, 40).c_str(), address.c_str());
+    };
+    user_status_log(print);
+    std::vector<int> uids = loggedin_uids();
+    std::ranges::sort(uids);
+    if (!uids.empty()) {
+        hprintf("%s Logged in users:\r\n", kalto_local_name().c_str());
+        row("User-ID", "User name", "Display Name", "Client & Platform", "IP");
+    }
+    for (const int uid : uids) {
+        const loggedin_entry& session = *user_find_online(uid);
+        const Uinf* user = uinfo_inf(session);
+        const int client = uinfo_geti(user, user_int::last_used);
+        row(std::to_string(uid), session.user, session.display, client ? web_type_decode(client) : "",
+            address_text(session, user));
+    }
+    hprint("\r\n");
+}
+
+std::string last_online_text(const Uinf& user) {
+    if (loggedin_user_find(user.hid, user.uid)) return "Online";
+    const bool never = uinfo_getf2(user, user_flag2::is_never_logged_in);
+    const int ago_s = never ? 0 : cmd_online_ago_real(user);
+    return ago_s == 0 ? "Never" : lib_time_approx(ago_s) + " ago";
+}
+
+// ---- Messages of each day
+
+struct day_counts {
+    std::string date;
+    int sent = 0, delivered = 0;
+};
+
+void print_one_stats(const day_counts& day) {
+    if (day.sent > 0 || day.delivered > 0) hprintf("%s    %-10d %-10d\r\n", day.date.c_str(), day.sent, day.delivered);
+}
+
+// The current one first.
+std::vector<std::string> actions_logs() {
+    const std::string current = file_root("log/actions.log");
+    std::vector<std::string> paths = {current};
+    for (int copy = 0; lib_exists(current + std::to_string(copy)); copy++)
+        paths.push_back(current + std::to_string(copy));
+    return paths;
+}
+
+bool begins_with_date(std::string_view line) {
+    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    return line.size() > log_date_length && line[3] == ' ' && (line[4] == ' ' || is_digit(line[4])) &&
+           is_digit(line[5]);
+}
+
+void count_log_line(day_counts& day, std::string_view line) {
+    if (!begins_with_date(line)) return;
+    if (const std::string_view date = line.substr(0, log_date_length); date != day.date)
+        print_one_stats(std::exchange(day, {std::string(date)}));
+    const std::string_view event = str_cut(line.substr(log_date_length + 1), ' ').after;  // behind the time
+    day.delivered += lib_stri_begins_with(event, "Instant Message. Deliver to");
+    day.sent += lib_stri_begins_with(event, "Instant Message. Record sent");
+}
+
+}  // namespace
+
+void cmd_status() {
+    print_uptime_and_build();
+    print_sessions();
+    print_usage(latest_intervals);
+    lib_memory_log(print);
+    show_open_files_do_brief(print);
+    hprint("\r\n");
+    print_groups();
+    print_connections();
+    send_as_text("status.txt");
+}
+
+void cmd_user_status() {
+    print_sessions();
+    send_as_text("user_status.txt");
+}
+
+void cmd_group_status() {
+    print_groups();
+    send_as_text("group_status.txt");
+}
+
+void cmd_connection_status() {
+    print_connections();
+    send_as_text("connection_status.txt");
+}
+
+void cmd_performance() {
+    print_uptime_and_build();
+    print_usage(all_intervals);
+    send_as_text("user_status.txt");
+}
+
+void cmd_im_stats() {
+    gmsg_close(log_id::actions);
+    hprint("The following lists the number of instant messages sent and delivered on each date\r\n"
+           "The Sent and Delivered values may not be identical due to:\r\n"
+           " - messages sent to multiple recipients are counted multiple times as delivered\r\n"
+           " - incoming email will be counted as delivered only\r\n"
+           " - outgoing email will be counted as sent only\r\n"
+           " - automatic chat transcripts are counted as deliveries only.\r\n\r\n"
+           "If you want this information to go back for longer than listed here, increase the size or number of log "
+           "files stored in the log_actions setting\r\n\r\n"
+           "Date      Sent       Delivered\r\n");
+    day_counts day;
+    const std::vector<std::string> paths = actions_logs();
+    for (const std::string& path : paths | std::views::reverse)
+        for (line_reader lines(path); const auto line = lines.next();) count_log_line(day, *line);
+    print_one_stats(day);
+    hprint("\r\n");
+    send_as_text("im_stats.txt");
+}
+
+void cmd_list_users() {
+    const auto row = [](const std::string& id, const std::string& name, const std::string& display,
+                        const std::string& email, const std::string& group, const std::string& last_online) {
+        return hprintf("%-7s %-20s %-20s %-30s %-25s %-20s\r\n", id.c_str(), name.c_str(),
+                       stringwidth(display, 20).c_str(), email.c_str(), stringwidth(group, 25).c_str(),
+                       last_online.c_str());
+    };
+    cur.reply.content = "text/plain";
+    hprintf("There are %d users registered on this server\r\n", users_num_total_local());
+    row("User-ID", "User Name", "Display Name", "Email Address", "Permission Group", "Last Online");
+    const auto fills_the_reply = [&row](const Uinf& user) {
+        return !row(std::to_string(user.uid), uinfo_user(user), uinfo_display(user), uinfo_email(user),
+                    cmd_pgroup_text(user), last_online_text(user));
+    };
+    user_for_each_local(fills_the_reply, false, 1, 1);
+}

@@ -1,0 +1,230 @@
+#include "admin/ini_writer.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <set>
+
+#include "base/emsg.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
+#include "base/outside.h"
+#include "base/safe.h"
+#include "base/safe_file.h"
+#include "core/ini.h"
+#include "core/kalto.h"
+#include "web/form.h"
+#include "web/request.h"
+
+namespace {
+
+constexpr const char* backup_file = "parlevosvr.ini.backup";
+
+// The first that fits a word wins, so the compounds that stand for themselves are spared by the last two.
+constexpr std::pair<const char*, const char*> default_replace_words[] = {
+    {"friend", "contact"},
+    {"friends", "contacts"},
+    {"discussion group", "forum"},
+    {"discussion groups", "forums"},
+    {"discussion", "forum"},
+    {"discussions", "forums"},
+    {"user group", "user group"},
+    {"user groups", "user groups"},
+    {"news group", "news group"},
+    {"news groups", "news groups"},
+    {"permission group", "permission group"},
+    {"permission groups", "permission groups"},
+    {"group of", "group of"},
+    {"groups.htm", "groups.htm"},
+    {"group", "discussion"},
+    {"groups", "discussions"},
+};
+
+enum class saved_by { command, form };
+
+bool is_repeatable(const ini_row& row) {
+    return row.type == ini_type::repeatable;
+}
+
+// The setting that the line begins with, or null.
+const ini_row* setting_named(std::string_view line) {
+    const std::string_view name = str_until(line, white_space);
+    const ini_row* row = ini_find(name);
+    return row && name == row->name ? row : nullptr;
+}
+
+// The reader takes an indented line too.
+const ini_row* setting_of_line(std::string_view line) {
+    return setting_named(str_trim_left(line));
+}
+
+std::string help_comment(const ini_row& row) {
+    return str_format("\n#%s\n", row.help);
+}
+
+// Makes the new text of the file from its lines.
+class ini_rewriter {
+public:
+    ini_rewriter(const ini_changes& changes, saved_by origin) : changes_(changes), origin_(origin) {}
+
+    std::string rewrite(const std::vector<std::string>& lines) {
+        for (const std::string& line : lines)
+            if (const ini_row* row = setting_of_line(line)) old_lines_[row->index].push_back(line);
+        for (const std::string& line : lines) {
+            if (const ini_row* row = setting_of_line(line))
+                is_repeatable(*row) ? take_repeated(*row, line) : take_single(*row, line);
+            else
+                take_other(line);
+        }
+        for (const ini_row& row : ini_table())
+            if (row.type != ini_type::heading && !written_.contains(row.index)) append(row);
+        return text_;
+    }
+
+private:
+    bool is_changed(const ini_row& row) const { return changes_.contains(row.index); }
+    void copy(std::string_view line) { text_.append(line).append("\n"); }
+
+    void set_value(const ini_row& row, std::string_view value) {
+        const std::string one_line = outside_header_value(value);
+        str_appendf(text_, "%s %s\n", row.name, one_line.c_str());
+        if (!ini_is_secret(row.name)) imsg("Set ini-value %s to [%s]\n", row.name, one_line.c_str());
+    }
+
+    void write(const ini_row& row) {
+        written_.insert(row.index);
+        if (is_changed(row))
+            for (const std::string& value : changes_.at(row.index)) set_value(row, value);
+        else if (is_repeatable(row))
+            for (const std::string& line : old_lines_[row.index]) copy(line);
+        else
+            set_value(row, row.default_value);
+    }
+
+    void take_single(const ini_row& row, const std::string& line) {
+        if (!written_.insert(row.index).second)
+            copy("#" + line);
+        else
+            is_changed(row) ? write(row) : copy(line);
+    }
+
+    // A form changes the values where they stand. A command gathers them at the end of the file.
+    void take_repeated(const ini_row& row, const std::string& line) {
+        if (origin_ == saved_by::command) return;
+        if (!is_changed(row))
+            copy(line);
+        else if (!written_.contains(row.index))
+            write(row);
+    }
+
+    void take_other(const std::string& line) {
+        const ini_row* row = line.starts_with('#') ? setting_named(std::string_view(line).substr(1)) : nullptr;
+        if (row && takes_place_of_comment(*row)) return write(*row);
+        copy(line);
+        if (origin_ == saved_by::command) drop_help_of_repeatable();
+    }
+
+    bool takes_place_of_comment(const ini_row& row) const {
+        if (is_repeatable(row) || written_.contains(row.index) || old_lines_.contains(row.index)) return false;
+        return is_changed(row) || (origin_ == saved_by::command && !ini_is_overridden(row.index));
+    }
+
+    // It moves to the end with the values; else every save would add another.
+    void drop_help_of_repeatable() {
+        for (const ini_row& row : ini_table())
+            if (is_repeatable(row) && text_.ends_with(help_comment(row)))
+                text_.resize(text_.size() - help_comment(row).size());
+    }
+
+    void append(const ini_row& row) {
+        const bool has_new_values = is_changed(row) && !changes_.at(row.index).empty();
+        const bool is_due = is_repeatable(row) ? origin_ == saved_by::command : !ini_is_overridden(row.index);
+        if (!has_new_values && !is_due) return;
+        text_ += help_comment(row);
+        write(row);
+    }
+
+    const ini_changes& changes_;
+    const saved_by origin_;
+    std::map<setting, std::vector<std::string>> old_lines_;
+    std::set<setting> written_;
+    std::string text_;
+};
+
+std::optional<std::vector<std::string>> read_lines(const std::string& path) {
+    std::vector<std::string> lines;
+    line_reader reader(path);
+    while (const auto line = reader.next()) lines.emplace_back(*line);
+    if (!reader.is_open() || reader.failed()) return std::nullopt;
+    return lines;
+}
+
+std::optional<std::string> save(const ini_changes& changes, saved_by origin) {
+    std::error_code missing;
+    const std::string path = std::filesystem::canonical(ini_file(), missing);  // it may be a link to another disk
+    const auto lines = read_lines(path);
+    if (!lines) return "Could not open ini file " + ini_file();
+
+    const std::string temp_path = path + "tmp";
+    file_replacement replacement(path, {.temp_path = temp_path, .sync = true});
+    if (!replacement) return "Could not create temp ini file " + temp_path;
+    const std::string text = ini_rewriter(changes, origin).rewrite(*lines);
+    replacement.write(text);
+    imsg("renaming %s to %s\n", temp_path.c_str(), path.c_str());
+    if (!replacement.commit()) return "Can't save ini file settings - failed to write to new config file";
+
+    (void)file_replace(file_root(backup_file), text, {.mode = 0600});  // it holds the passwords
+    cmd_reload_settings();
+    return std::nullopt;
+}
+
+std::vector<std::string> repeated_form_values(const ini_row& row, bool must_be_marked) {
+    std::vector<std::string> values;
+    // The page has a field for each value and one more for a new one.
+    for (int k = 1; k <= ini_max_multi_values + 1 && values.size() < ini_max_multi_values; k++) {
+        if (must_be_marked && !form_value_specified(str_format("is_%s_%d", row.name, k))) break;
+        if (const std::string& value = form_findi(row.name, k); !value.empty()) values.push_back(value);
+    }
+    return values;
+}
+
+ini_changes form_changes() {
+    const bool must_be_marked = form_value_specified("is_must_exist");
+    ini_changes changes;
+    for (const ini_row& row : ini_table()) {
+        if (row.type == ini_type::heading) continue;
+        const std::string mark = str_format(is_repeatable(row) ? "is_%s_1" : "is_%s", row.name);
+        if (must_be_marked && !form_value_specified(mark)) continue;
+        if (is_repeatable(row))
+            changes[row.index] = repeated_form_values(row, must_be_marked);
+        else if (row.type == ini_type::boolean)
+            changes[row.index] = {form_def(row.name) ? "true" : "false"};
+        else
+            changes[row.index] = {form_find(row.name)};
+    }
+    return changes;
+}
+
+}  // namespace
+
+std::optional<std::string> cmd_ini_save(const ini_changes& changes) {
+    return save(changes, saved_by::command);
+}
+
+std::optional<std::string> cmd_ini_save_form() {
+    return save(form_changes(), saved_by::form);
+}
+
+// What is built from the settings is built from the browser's templates, whoever asks.
+void cmd_reload_settings() {
+    const bool is_client = cur.is_zelvik_client;
+    cmd_set_client_mode(false);
+    kalto_ini_reload();
+    cmd_set_client_mode(is_client);
+    cmd_lang_check();
+}
+
+ini_changes install_default_english_replace_words() {
+    std::vector<std::string> values;
+    for (const auto& [from, to] : default_replace_words) values.push_back(str_format("\"%s\"->\"%s\"", from, to));
+    return {{setting::english_replace_words, values}};
+}

@@ -1,0 +1,26 @@
+// ini_writer.h: changes the settings file of a running server, and reloads it.
+//
+// The file is the only source of the values that are not being changed. So a save keeps what has been edited by hand
+// or waits for a restart, and never writes down what only the command line says.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/setting.h"
+
+// The new values of some settings: one each, but any number for a repeatable one.
+using ini_changes = std::map<setting, std::vector<std::string>>;
+
+// Both replace the file whole, give every setting that lacked one a line with its help and default, keep a copy as
+// parlevosvr.ini.backup and reload. The result is the reason of a failure; file and settings are then as they were.
+[[nodiscard]] std::optional<std::string> cmd_ini_save(const ini_changes& changes);
+// From the request's fields, named like the settings (name_1, name_2... for a repeatable one). With the field
+// is_must_exist only those count that a field is_<name> marks; without it a missing field is an empty value.
+[[nodiscard]] std::optional<std::string> cmd_ini_save_form();
+
+void cmd_reload_settings();  // kalto_ini_reload from within a request
+
+ini_changes install_default_english_replace_words();  // "contact" for "friend", "forum" for "discussion"

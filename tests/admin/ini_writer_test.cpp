@@ -1,0 +1,151 @@
+#include "admin/ini_writer.h"
+
+#include <filesystem>
+
+#include <gtest/gtest.h>
+
+#include "core/chan.h"
+#include "support/data_dir.h"
+#include "support/test_user.h"
+#include "web/form.h"
+#include "web/lang.h"
+#include "web/request.h"
+#include "web/tpl.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* settings_file = "parlevosvr.ini";
+
+// The writer in the test's own process, with a reload that really happens.
+class IniWriter : public testing::Test {
+protected:
+    IniWriter() {
+        fs::copy(source_path("data"), dir.path(), fs::copy_options::recursive);
+        fs::copy(dir / "user_fields.eg", dir / "user_fields.dat");
+        load("");
+        lang_init();
+        tpl_init();
+    }
+    ~IniWriter() override { chan_exit(); }
+
+    void load(const std::string& lines) const {
+        dir.load(lines + "#END\nport 0\nextra_ports\nssl_port 0\nextra_ssl_ports\nlanguages English");
+    }
+
+    // What became of the lines that were loaded.
+    std::string lines() const {
+        const std::string text = read_file(ini_file());
+        return text.substr(0, text.find("#END\n"));
+    }
+
+    void save_form(const std::string& query) const {
+        cmd_request_reset();
+        query_decode(query);
+        ASSERT_EQ(cmd_ini_save_form(), std::nullopt);
+    }
+
+    data_dir dir;
+};
+
+std::vector<std::string> values_in_force() {
+    std::vector<std::string> values;
+    ini_log_values([&](const std::string& line) { values.push_back(line); });
+    return values;
+}
+
+}  // namespace
+
+TEST_F(IniWriter, ACommandChangesOneLineAndKeepsTheMeaningOfAllOthers) {
+    const struct {
+        const char *before, *after;
+    } cases[] = {
+        {"max_chans 5\n# ours\nmax_chans\t6\nnonsense 1\n", "max_chans 77\n# ours\n#max_chans\t6\nnonsense 1\n"},
+        {"  max_chans 5\r\nMax_chans 6\nmax_chans_x 7\n", "max_chans 77\nMax_chans 6\nmax_chans_x 7\n"},
+        {"#max_chans 5\n#max_chans 6\n#testing true\n", "max_chans 77\n#max_chans 6\ntesting false\n"},
+        {"#max_chans is too low\nmax_chans 5\n", "#max_chans is too low\nmax_chans 77\n"},
+        {"phone_gateway a\n#phone_gateway b\nphone_gateway c\n", "#phone_gateway b\n"},
+    };
+    for (const auto& each : cases) {
+        load(each.before);
+        ASSERT_TRUE(ini_set_by_name("max_chans", "77"));
+        const std::vector<std::string> expected = values_in_force();
+        ASSERT_EQ(cmd_ini_save({{setting::max_chans, {"77"}}}), std::nullopt);
+        EXPECT_EQ(lines(), each.after);
+        EXPECT_EQ(values_in_force(), expected) << "every default must survive being written";
+    }
+    const std::string text = read_file(ini_file());
+    EXPECT_TRUE(contains(text, std::string("\n\n#") + ini_get_help_by_name("hid") + "\nhid 1\n"));
+    ASSERT_EQ(cmd_ini_save({}), std::nullopt);
+    EXPECT_EQ(read_file(ini_file()).size(), text.size()) << "a second save adds nothing";
+}
+
+TEST_F(IniWriter, AFormChangesWhatItMarksOrElseEverything) {
+    load("testing true\ndebug false\n#max_chans 5\n#smtp_host x\nphone_gateway a\nlocal_name Us\nphone_gateway b\n"
+         "jabber_gateway j\n");
+    save_form(
+        "is_must_exist=&is_testing=&is_smtp_host=&smtp_host=relay%0Amaster+evil&local_name=Them&is_phone_gateway_1="
+        "&is_phone_gateway_2=&is_phone_gateway_3=&phone_gateway_1=x&phone_gateway_3=z&phone_gateway_4=unmarked"
+        "&is_client_open_group_window_1=&client_open_group_window_1=3&is_show_ads=&show_ads=on");
+    EXPECT_EQ(lines(), "testing false\ndebug false\n#max_chans 5\nsmtp_host relay master evil\nphone_gateway x\n"
+                       "phone_gateway z\nlocal_name Us\njabber_gateway j\n");
+    EXPECT_EQ(ini_get_multi(setting::client_open_group_window, 0), "3");
+    EXPECT_TRUE(ini_true(setting::show_ads));
+    EXPECT_EQ(ini_get_int(setting::max_chans), 800);
+
+    load("use_todo true\nlocal_name Us\njabber_gateway j\nmax_chans 5\n");
+    save_form("max_chans=9&domain=test.example&languages=English&path=" + dir.path());
+    EXPECT_EQ(lines(), "use_todo false\nlocal_name \nmax_chans 9\n");
+}
+
+TEST(SetIni, KeepsHandEditsAndLeavesRestartsAndTheCommandLineAlone) {
+    test_server server;
+    test_user ann(server, "ann");
+    fs::permissions(server.path(settings_file), fs::perms(0640));
+    ASSERT_TRUE(server.start({"-debug", "-set", "slave_pass", "s3cretarg"}) && ann.join());
+
+    server.set("local_name Edited");
+    for (const auto& [name, value] : {std::pair{"hid", "2"}, {"SMTP_pass", "s3cret-pw"}, {"brand_text", "a (b) - c"}})
+        EXPECT_TRUE(contains(server.tool({"-set_ini", name, value}).output, "\n+OK OK\n")) << name;
+    const std::string text = server.read(settings_file);
+    for (const char* line :
+         {"local_name Edited", "hid 2", "smtp_pass s3cret-pw", "brand_text a (b) - c", "debug false"})
+        EXPECT_EQ(count_of("\n" + text, std::string("\n") + line + "\n"), 1) << line;
+    EXPECT_FALSE(contains(text, "\nslave_pass"));
+    EXPECT_TRUE(server.read("parlevosvr.ini.backup") == text);
+    EXPECT_EQ(fs::status(server.path(settings_file)).permissions(), fs::perms(0640));
+    EXPECT_EQ(fs::status(server.path("parlevosvr.ini.backup")).permissions(), fs::perms(0600));
+    EXPECT_TRUE(contains(ann.send("cmd_user_status").body, "Edited Logged in users:")) << "still host 1, and reloaded";
+
+    EXPECT_TRUE(contains(ann.get("cmd=cmd_friends").body, "Friends"));
+    EXPECT_TRUE(contains(ann.send("cmd_default_word_replacements").body, "note good"));
+    EXPECT_TRUE(contains(ann.get("cmd=cmd_friends").body, "Contacts"));
+    EXPECT_EQ(count_of(server.read(settings_file), "\nenglish_replace_words \""), 16);
+    ASSERT_EQ(server.stop(), 0);
+    EXPECT_FALSE(contains(server.all_logs() + server.console(), "s3cret"));
+}
+
+TEST(SetIni, AFailureChangesNeitherTheFileNorTheSettings) {
+    test_server server("min_free_disk_space 0", 40'000);
+    if (!server.disk().mounted()) GTEST_SKIP() << "this machine allows no mounts";
+    test_user ann(server, "ann");
+    ASSERT_TRUE(server.start() && ann.join());
+    const std::string text = server.read(settings_file);
+    const auto fails_with = [&](const std::string& reason) {
+        EXPECT_TRUE(contains(ann.send("cmd_default_word_replacements").body, reason)) << ann.last.body;
+    };
+
+    fs::rename(server.path(settings_file), server.path("away"));
+    EXPECT_TRUE(contains(server.command("cmd_set_ini_local_name-Lost"), "-ERROR Could not open ini file"));
+    fs::rename(server.path("away"), server.path(settings_file));
+    server.write("parlevosvr.initmp/in the way", "");
+    fails_with("Could not create temp ini file");
+    fs::remove_all(server.path("parlevosvr.initmp"));
+    server.disk().fill(8192);
+    fails_with("failed to write to new config file");
+
+    EXPECT_EQ(server.read(settings_file), text);
+    EXPECT_FALSE(server.exists("parlevosvr.initmp"));
+    EXPECT_TRUE(contains(ann.send("cmd_user_status").body, "Local Logged in users:"));
+}
