@@ -59,6 +59,25 @@ void report_low_disk(int free_mb, int64_t minimum_mb) {
     kalto_manager_warning_message(text);
 }
 
+void measure_disk(print_fn log) {
+    const int free_mb = lib_disk_free_mb();
+    const int64_t minimum = ini_get_bytes64(setting::min_free_disk_space);
+    disk.checking = free_mb >= 0 && minimum > 0;
+    if (!disk.checking) return;
+
+    const int64_t minimum_mb = minimum / megabyte;
+    LOG_FROM_HERE(log, "Free Disk Space=%d MB  Minimum for sending messages=%ld MB\n", free_mb, minimum_mb);
+    disk.spare_mb = free_mb - minimum_mb;
+    const bool was_ok = std::exchange(disk.ok, disk.spare_mb >= 0);
+    if (!disk.ok) {
+        if (was_ok) report_full_disk(free_mb, minimum_mb);
+    } else if (disk.spare_mb >= minimum_mb) {
+        disk.warned = false;
+    } else if (!std::exchange(disk.warned, true)) {
+        report_low_disk(free_mb, minimum_mb);
+    }
+}
+
 bool disk_guard_applies() {
     disk.asked = true;
     return disk.checking && !must_accept_next_message;
@@ -158,29 +177,14 @@ bool kalto_im_manager(const std::string& text, bool is_error, const std::string&
 void kalto_check_disk_space(bool forced) {
     if (!forced && !disk.asked) return;
     disk.asked = false;
-    disk.last_check = time_now();
-    const int free_mb = lib_disk_free_mb();
-    const int64_t minimum = ini_get_bytes64(setting::min_free_disk_space);
-    disk.checking = free_mb >= 0 && minimum > 0;
-    if (!disk.checking) return;
-
-    const int64_t minimum_mb = minimum / megabyte;
-    imsg("Free Disk Space=%d MB  Minimum for sending messages=%ld MB\n", free_mb, minimum_mb);
-    disk.spare_mb = free_mb - minimum_mb;
-    const bool was_ok = std::exchange(disk.ok, disk.spare_mb >= 0);
-    if (!disk.ok) {
-        if (was_ok) report_full_disk(free_mb, minimum_mb);
-    } else if (disk.spare_mb >= minimum_mb) {
-        disk.warned = false;
-    } else if (!std::exchange(disk.warned, true)) {
-        report_low_disk(free_mb, minimum_mb);
-    }
+    measure_disk(imsg2);
 }
 
 bool kalto_disk_space_ok() {
+    // While nobody asks, the disk is measured only once an hour, and another program may have filled it since.
+    const bool may_be_stale = !disk.asked;
     if (!disk_guard_applies()) return true;
-    // After a quiet time the last figure is old, and another program may have filled the disk since.
-    if (!disk.ok || time_now() > disk.last_check + 1) kalto_check_disk_space(true);
+    if (may_be_stale || !disk.ok) measure_disk(dmsg2);
     return disk.ok;
 }
 
