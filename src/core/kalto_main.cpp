@@ -40,6 +40,10 @@ int number_or(args a, size_t index, int fallback) {
     exit(1);
 }
 
+[[noreturn]] void end_with(bool success) {
+    exit(success ? 0 : 1);
+}
+
 // ---- Switches
 
 void detach_now(args) {
@@ -78,7 +82,9 @@ void fast_install(args a) {
 }
 
 void set_console_password(args a) {
-    puts(cmd_admin_save_password(a[0]) ? "Password successfully set" : "Failed to set password");
+    const bool saved = cmd_admin_save_password(a[0]);
+    puts(saved ? "Password successfully set" : "Failed to set password");
+    end_with(saved);
 }
 
 void list_template_changes(args a) {
@@ -98,15 +104,15 @@ void compare_files(args a) {
 }
 
 void make_template_docs(args a) {
-    tpl_make_docs(a.empty());
-    tpl_make_var_docs();
+    const bool made = tpl_make_docs(a.empty());
+    end_with(tpl_make_var_docs() && made);
 }
 
 void upgrade_languages(const std::string& pattern, const std::string& source, bool replace) {
     imsg_set_install(true);
     printf("Upgrading languages file(s) \"%s\" using \"%s\"\n", pattern.c_str(), source.c_str());
     if (replace) printf("Replacing untranslated phrases with new values from \"%s\"\n", source.c_str());
-    if (!lang_upgrade(source, pattern, replace)) exit(1);
+    end_with(lang_upgrade(source, pattern, replace));
 }
 
 constexpr const char* changes_usage =
@@ -158,14 +164,14 @@ constexpr option options[] = {
     {"-restart",    start_switch, 0, [](args) { go_on_if(install_restart_kalto()); }},
     {"-fc",         start_switch, 0, compare_files, nullptr, 2},  // a tool that is ignored without its two files
 
-    // For a running server
+    // For a running server. Their status is 0 whatever the server answers, also when it does not.
     {"-stop",        tool, 0, [](args) { install_stop_kalto(); }},
     {"-die",         tool, 0, [](args) { install_die_kalto(); }},
     {"-reload",      tool, 0, [](args) { install_tell_reload(false); }},
     {"-fast_reload", tool, 0, [](args) { install_tell_reload(true); }},
     {"-cmd",         tool, 0, send_command_or_list},
     {"-set_ini",     tool, 2, send_setting},
-    {"-set_user",    tool, 2, [](args a) { install_tell_cmd("cmd_set_user_" + a[0] + "-" + a[1]); },
+    {"-set_user",    tool, 2, [](args a) { install_tell_cmd(cmd_set_user_line(a[0], a[1])); },
                               "Usage:\nparlevosvr -set_user user_name password\n"},
     {"-admin",       tool, 1, [](args a) { install_tell_cmd("cmd_admin_" + a[0]); }},
     {"-uid",         tool, 1, [](args a) { install_tell_cmd("cmd_get_uid_" + a[0]); }},
@@ -184,20 +190,20 @@ constexpr option options[] = {
     {"-addstartup",     tool, 0, [](args) { install_startup_add(); }},
     {"-delstartup",     tool, 0, [](args) { install_startup_remove(); }},
     {"-set_admin",      tool, 1, set_console_password},
-    {"-unpile",         tool, 3, [](args a) { unpile3(a[0], a[1], true); }, "unpile Usage:\n -unpile fname dest binary\n"},
+    {"-unpile",         tool, 3, [](args a) { end_with(unpile3(a[0], a[1], true)); }, "unpile Usage:\n -unpile fname dest binary\n"},
     {"-changes",        tool, 3, list_template_changes, changes_usage},
     {"-version",        tool, 0, [](args) { printf("%s\nEncryption using: %s\n", kalto_build_info().c_str(), kalto_ssl_version()); }},
-    {"-create_key",     tool, 3, [](args a) { exit(create_key_tool(a) ? 0 : 1); }, create_key_usage},
+    {"-create_key",     tool, 3, [](args a) { end_with(create_key_tool(a)); }, create_key_usage},
     {"-encrypt",        tool, 2, [](args a) { encrypt_tool(a[0], a[1]); }, "Encrypt Usage:\n -encrypt username password\n"},
 
     // Documentation and languages
-    {"-inidocs",          tool, 0, [](args) { ini_make_docs(); }},
-    {"-inichanges",       tool, 1, [](args a) { ini_make_changes(a[0]); }, "inichanges usage:\n -inichanges previous_version\n"},
-    {"-ver_changes",      tool, 0, [](args) { changes_do(); }},
-    {"-docs_create_misc", tool, 0, [](args) { docs_create_misc(); }},
+    {"-inidocs",          tool, 0, [](args) { end_with(ini_make_docs()); }},
+    {"-inichanges",       tool, 1, [](args a) { end_with(ini_make_changes(a[0])); }, "inichanges usage:\n -inichanges previous_version\n"},
+    {"-ver_changes",      tool, 0, [](args) { end_with(changes_do()); }},
+    {"-docs_create_misc", tool, 0, [](args) { end_with(docs_create_misc()); }},
     {"-tpldocs",          tool, 0, make_template_docs},
-    {"-clientprefs",      tool, 0, [](args) { exit(user_prefs_build_client_file() ? 0 : 1); }},
-    {"-langtest",         tool, 0, [](args a) { a.empty() ? lang_test_all() : lang_test_file(a[0]); }},
+    {"-clientprefs",      tool, 0, [](args) { end_with(user_prefs_build_client_file()); }},
+    {"-langtest",         tool, 0, [](args a) { end_with(a.empty() ? lang_test_all() : lang_test_file(a[0])); }},
     {"-lang_upgrade",     tool, 2, [](args a) { upgrade_languages(a[0], a[1], number_or(a, 2, 0)); }, lang_upgrade_usage},
     {"-lang_upgrade2",    tool, 0, [](args) { upgrade_languages("lang/*.txt", "lang/original/English.txt", false); }},
     {"-langbuild",        tool, 0, [](args a) { exit(lang_build(number_or(a, 0, default_page_size), true, 0)); }},
@@ -210,7 +216,7 @@ constexpr option options[] = {
     {"-hcount",        tool, 0, [](args) { lib_handle_count(); }},
     {"-testmem",       tool, 1, [](args a) { test_mem(str_to_int(a[0])); }, testmem_usage},
     {"-usemem_test",   tool, 0, [](args a) { use_mem_test(number_or(a, 0, 1000)); }},
-    {"-autologintest", tool, 2, [](args a) { auto_login_test(a[0], a[1]); }},
+    {"-autologintest", tool, 2, [](args a) { end_with(auto_login_test(a[0], a[1])); }},
 };
 // clang-format on
 

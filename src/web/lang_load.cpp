@@ -330,7 +330,7 @@ bool lang_test_all() {
     constexpr std::string_view extension = ".txt";
     std::vector<std::string> paths = wild_find("lang/*.txt").names;
     std::ranges::sort(paths);
-    bool faultless = true;
+    bool faultless = !paths.empty();
     for (const std::string& path : paths) {
         std::string_view name = lib_file_name(path);
         name.remove_suffix(extension.size());

@@ -38,7 +38,7 @@ TEST(Piles, TheCommandLineUnpacksNothingOutsideTheDestination) {
     const std::string binary = std::string(4999, '\0') + "x";
     write_file(dir / "p",
                entry("a.txt", "abc") + entry("d/b.bin", binary) + entry("../evil", "x") + std::string(79, 'z'));
-    EXPECT_EQ(run({program_path("parlevosvr"), "-unpile", dir / "p", dir / "out/", "1"}).status, 0);
+    EXPECT_EQ(run({program_path("parlevosvr"), "-unpile", dir / "p", dir / "out/", "1"}).status, 1);
     fs::remove(dir / "p");
     EXPECT_TRUE(files_below(dir.path()) == (file_tree{{"out/a.txt", "abc"}, {"out/d/b.bin", binary}}));
 }
