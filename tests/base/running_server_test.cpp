@@ -162,6 +162,8 @@ TEST(RunningServer, SeesAllOfADiskBeyondTwoTerabytes) {
     if (!server.disk().mounted()) GTEST_SKIP() << "no mounts here";
     ASSERT_TRUE(server.start());
     EXPECT_TRUE(match_of(server.read("log/info.log"), "Free disk space=2,097,1[0-9]{2} MB"));
+    server.command("cmd_set_user_ann-abcdefgh");
+    EXPECT_TRUE(server.command("send_message 1,Hello").starts_with("+OK"));
     EXPECT_FALSE(match_of(server.read("log/error.log"), "[Dd]isk"));
     server.command("cmd_set_user_ann-abcdefgh");
     EXPECT_TRUE(contains(server.command("send_message(1,Hello)"), "+OK"));
