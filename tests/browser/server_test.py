@@ -4,15 +4,19 @@ from harness import BrowserTest, main
 
 class Server(BrowserTest):
     def test_only_the_administrator_finds_the_commands_and_runs_them(self):
-        ann, bob = self.user("ann"), self.user("bob")
+        ann, bob = self.user("ann"), self.user("bob", "Böb")
         bob.go("Settings")
         bob.see("Preferences")
         bob.see_no("Server")
 
         ann.go("Settings")
         ann.follow("Server")
-        ann.see("Instant message statistics")
         ann.shot("commands")
+        ann.click("Show: User Status")
+        ann.see("Böb")
+        ann.shot("report")
+        ann.go("Settings")
+        ann.follow("Server")
         ann.follow("Run: Clean Users File", confirm=True)
         ann.see("users.dat commencing")
         ann.shot("done")

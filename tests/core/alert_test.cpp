@@ -1,4 +1,5 @@
-// The disk guard, the report of the last run's end and the rebuild of generated files, called directly.
+// The disk guard, the report of the last run's end, the timed hooks and the rebuild of generated files, called
+// directly.
 #include <utime.h>
 
 #include <filesystem>
@@ -9,6 +10,7 @@
 #include "core/kalto_alert.h"
 #include "core/vars.h"
 #include "support/data_dir.h"
+#include "support/set_clock.h"
 #include "web/lang.h"
 
 namespace {
@@ -100,6 +102,38 @@ TEST_F(Shell, TheCrashAlertNamesTheFirstCauseAndItsEvidence) {
         EXPECT_TRUE(contains(alert, "(" + dir / each.attachment + " on the server) to help@test.example")) << alert;
         for (const char* file : each.files) EXPECT_FALSE(file_exists(dir / file)) << file;
     }
+}
+
+TEST_F(Shell, TheDailyJobsComeOnceAtTheirHourAndTheWeeklyOnesOnWednesday) {
+    set_zone("UTC");
+    dir.load("daily_ops_at 25\n");  // so the last hour
+    const struct {
+        int minutes;  // since Tuesday began
+        int days, weeks;
+    } steps[] = {
+        {22 * 60 + 30, 0, 0},  // the start
+        {23 * 60 + 29, 0, 0},  // not within its first hour
+        {23 * 60 + 30, 1, 0}, {23 * 60 + 59, 1, 0}, {46 * 60 + 59, 1, 0}, {47 * 60, 2, 1}, {71 * 60, 3, 1},
+    };
+    const time_t a_tuesday = jun_10_2003 + 2000L * 7 * 24 * 3600;  // ahead, as our clock never goes back
+    for (const auto& step : steps) {
+        set_clock(a_tuesday + step.minutes * 60);
+        kalto_check_daily(false);
+        const std::string log = dir.log("info");
+        EXPECT_EQ(std::pair(count_of(log, "END EVERY DAY"), count_of(log, "END EVERY WEEK")),
+                  std::pair(step.days, step.weeks))
+            << step.minutes;
+    }
+}
+
+TEST_F(Shell, TheHooksGoOnWhenTheClockIsSetBack) {
+    kalto_idle();
+    set_clock(time(nullptr) - 3600);
+    write_file(dir / control_file::command, "\n");
+    EXPECT_TRUE(eventually([&] {
+        kalto_idle();
+        return !file_exists(dir / control_file::command);
+    }));
 }
 
 TEST_F(Shell, GeneratedFilesAreBuiltWhenASourceIsNewer) {
