@@ -114,7 +114,8 @@ void cmd_set_users_txt() {
 
 void cmd_default_word_replacements() {
     const std::optional<std::string> failure = cmd_ini_save(install_default_english_replace_words());
-    cmd_ok(!failure, cmd_echo(failure.value_or("")));
+    if (failure) return cmd_ok(false, cmd_echo(*failure));
+    cmd_ok(true, cur.is_admin_cmd || cur.is_zelvik_client ? "" : "Changes Saved");  // a page must say something
 }
 
 void cmd_default_permissions() {
