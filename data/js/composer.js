@@ -32,7 +32,7 @@
 
   function attach(file) {
     const chip = element("button", "file chip", "");
-    Object.assign(chip, { type: "button", ariaLabel: `${given.remove} ${file.name}` });
+    Object.assign(chip, { type: "button", ariaLabel: given.remove.replace("**FILE**", () => file.name) });
     chip.append(element("span", "", file.name), element("small", "", sizeText(file.size)));
     chip.addEventListener("click", () => files.delete(file) && chip.remove());
     files.add(file);

@@ -38,6 +38,12 @@ bool mails_password(account_editor editor) {
     return !editor.is_admin && ini_true(setting::email_password);
 }
 
+// In the account's language, which need not be that of the page on which it was asked for.
+bool send_password(const Uinf& user, std::string_view password, bool new_account) {
+    const lang_scope his_language(uinfo_gets(user, user_text::language));
+    return email_passwd(uinfo_email(user), password, new_account);
+}
+
 // When it says no, it has answered.
 bool may_sign_up(chan& c, account_editor editor) {
     if (editor.is_admin && !cmd_root_check()) return false;
@@ -78,8 +84,7 @@ user_result create_account(const Uinf& trial, account_editor editor) {
     user_result result = account_form_read(user, editor);
     uinfo_setf(user, user_flag::done_setup, !editor.is_admin);
     if (result.ok && !uinfo_save(user, true)) result = outcome_not_saved();
-    if (result.ok && mails_password(editor) && !email_passwd(uinfo_email(user), password, true))
-        result = outcome_not_mailed();
+    if (result.ok && mails_password(editor) && !send_password(user, password, true)) result = outcome_not_mailed();
     if (!result.ok) {
         signup_undo(user);
         return result;
@@ -120,8 +125,7 @@ bool has_password_to_mail(const Uinf& user) {
 user_result mail_password(const std::string& typed_name) {
     if (const Uinf* user = uinfo_find_name(host_id(), user_login_name(typed_name));
         user && has_password_to_mail(*user)) {
-        const lang_scope his_language(uinfo_gets(user, user_text::language));
-        if (!email_passwd(uinfo_email(user), user_get_pass(*user), false)) return outcome_not_mailed();
+        if (!send_password(*user, user_get_pass(*user), false)) return outcome_not_mailed();
         gmsg(log_id::users, "Mailed the password of user %d (%s)\n", user->uid, uinfo_user(user).c_str());
     }
     return {true, lang_stringf("If the account %s has an e-mail address, its password has been sent there",

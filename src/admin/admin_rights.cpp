@@ -8,8 +8,10 @@
 
 bool cmd_root_check() {
     if (cur.is_admin_cmd || cur.user.isroot) return true;
-    cmd_ok(false,
-           cur.user.isroot2 && cur.chan ? cmd_admin_ip_wrong(*cur.chan) : "You must be an administrator to do that");
+    if (cur.user.isroot2 && cur.chan)
+        cmd_ok(false, cmd_admin_ip_wrong(*cur.chan));
+    else
+        cmd_ok_lang(false, "You must be an administrator to do that");
     return false;
 }
 

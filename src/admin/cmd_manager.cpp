@@ -28,6 +28,7 @@
 #include "users/users_file.h"
 #include "web/chains.h"
 #include "web/form.h"
+#include "web/lang.h"
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
@@ -169,69 +170,82 @@ void cmd_add_users() {
 using enum manager_cmd_type;
 
 constexpr manager_cmd rows[] = {
-    {report, "Parlevo Status", "cmd_status", cmd_status, "Check out the status of the server."},
-    {report, "User Status", "cmd_user_status", cmd_user_status,
-     "See what users are logged in, from where and using what"},
-    {report, "Group Status", "cmd_group_status", cmd_group_status,
-     "See a list of groups and how many articles are in each one."},
-    {report, "Connection Status", "cmd_connection_status", cmd_connection_status, "List all open connections."},
-    {report, "Performance", "cmd_performance", cmd_performance, "View recent server performance statistics."},
-    {report, "Instant message statistics", "cmd_im_stats", cmd_im_stats,
-     "View counts of the number of instant messages sent each day recently."},
-    {action, "Reload", "cmd_ini_reload2", cmd_ini_reload2,
-     "Reloads all config files from disk - eg parlevosvr.ini, template/help files etc."},
-    {action, "Restart Server", "cmd_restart", cmd_restart,
-     "Restarts the Server. All open connections will be closed, so you may or may not get a reply to this command "
-     "depending on how soon restart happens"},
-    {action, "Stop Server", "cmd_server_stop", cmd_server_stop,
-     "Stops the Server. All open connections will be closed, so you will not get a reply to this command. WARNING - "
-     "you will not be able to start the server again via this interface"},
-    {report, "View list of all users", "cmd_list_users", cmd_list_users,
-     "Displays a list of all users registered on this server."},
-    {action, "Set default word replacements", "cmd_default_word_replacements", cmd_default_word_replacements,
-     "Sets all default English word replacements. These are 'friend'->'contact', 'discussion group'->'forum' and "
-     "'group'->'discussion'"},
-    {action, "Recreate SSL private key", "cmd_recreate_private_key", cmd_recreate_private_key,
-     "Recreates your SSL private key. WARNING - if you do this any of your existing Windows client users using SSL to "
-     "connect to the server will be warned the server they are connecting to is probably no longer the same server "
-     "they have been connecting to on previous occasions. Use the ssl_private_key_bits server setting to use a key "
-     "bit length other than the default of a 2048 bit key length. If you want to provide your own random data seed "
-     "for creating the key, put about 1000 bytes of random data in the file random_data.dat in the server directory."},
-    {action, "All Users Use Default Permission Group", "cmd_default_permissions", cmd_default_permissions,
-     "Makes all existing users use the default permission group."},
-    {action, "Full Text Index All Existing Articles", "cmd_fts_index_all", cmd_fts_index_all,
-     "Begins Scanning of all existing discussion groups items for creating full text searching index. Only necessary "
-     "if you have upgraded from a version prior to 1.4a and want to index articles posted before then. You should "
-     "make sure you have at least as much temporary disk space free as your items directory currently uses. This "
-     "command may take a while to complete if you have thousands of items to index. (about 1 minute per 4000 items). "
-     "Make sure you have set all your fts_ configuration settings to the values you want before doing this command. "},
-    {action, "Renumber Articles to match Pull Server", "cmd_pull_renumber", cmd_pull_renumber,
-     "Starts future discussion group article numbering to be higher than the numbers on the NNTP server that groups "
-     "are being pulled from. Useful if you plan to replace your existing NNTP server with Parlevo in future. Doesn't "
-     "apply to additional NNTP ports specified by nntp_extra_ports."},
-    {action, "Perform Daily Operations Now", "cmd_daily_now", cmd_daily_now,
-     "Perform Daily Operations Now (such as expiring old discussion articles)."},
-    {action, "Add Users", "cmd_add_users_txt", cmd_add_users_txt,
-     "Used for adding an text file containing a list of users to Parlevo's user database. See add_users.txt in the "
-     "parlevo server directory for details."},
-    {action, "Set Users", "cmd_set_users_txt", cmd_set_users_txt,
-     "Like \"Add Users\" except that existing users will have their settings updated to match the values in "
-     "add_users.txt"},
-    {action, "Apply friends_of_all_users setting", "cmd_apply_all_friends", cmd_apply_all_friends,
-     "Adds all users specified by friends_of_all_users setting to the friends lists of all existing users"},
-    {action, "Clean Users File", "cmd_clean_users", cmd_clean_users,
-     "Whenever users change their details, we just append the changes to the end of the user details file. This "
-     "function will remove old entries from the file, but takes a while. It can run concurrently with other requests. "
-     "This is automatically done daily."},
-    {action, "Re-register Users with Master Server", "cmd_register_users", cmd_register_users,
-     "If you have manually changed users.dat, or changed master server, this will re-register your users with the "
-     "master server"},
-    {action, "Request Slaves to Re-register Users", "cmd_request_register_users", cmd_request_register_users,
-     "If this is a master server, and our users.dat file is corrupted or lost or not correct, this will tell slave "
-     "servers to send all their users details again"},
-    {action, "Clear last slave-id", "cmd_slave_id_clear", cmd_slave_id_clear,
-     "If you have used too many slaves and deleted old ones, and want new slave-id's to start numbering from the last "
-     "current id, this function will do that"},
+    {report, lang_mark("Parlevo Status"), "cmd_status", cmd_status, lang_mark("Check out the status of the server.")},
+    {report, lang_mark("User Status"), "cmd_user_status", cmd_user_status,
+     lang_mark("See what users are logged in, from where and using what")},
+    {report, lang_mark("Group Status"), "cmd_group_status", cmd_group_status,
+     lang_mark("See a list of groups and how many articles are in each one.")},
+    {report, lang_mark("Connection Status"), "cmd_connection_status", cmd_connection_status,
+     lang_mark("List all open connections.")},
+    {report, lang_mark("Performance"), "cmd_performance", cmd_performance,
+     lang_mark("View recent server performance statistics.")},
+    {report, lang_mark("Instant message statistics"), "cmd_im_stats", cmd_im_stats,
+     lang_mark("View counts of the number of instant messages sent each day recently.")},
+    {action, lang_mark("Reload"), "cmd_ini_reload2", cmd_ini_reload2,
+     lang_mark("Reloads all config files from disk - eg parlevosvr.ini, template/help files etc.")},
+    {action, lang_mark("Restart Server"), "cmd_restart", cmd_restart,
+     lang_mark(
+         "Restarts the Server. All open connections will be closed, so you may or may not get a reply to this command "
+         "depending on how soon restart happens")},
+    {action, lang_mark("Stop Server"), "cmd_server_stop", cmd_server_stop,
+     lang_mark(
+         "Stops the Server. All open connections will be closed, so you will not get a reply to this command. WARNING - "
+         "you will not be able to start the server again via this interface")},
+    {report, lang_mark("View list of all users"), "cmd_list_users", cmd_list_users,
+     lang_mark("Displays a list of all users registered on this server.")},
+    {action, lang_mark("Set default word replacements"), "cmd_default_word_replacements", cmd_default_word_replacements,
+     lang_mark(
+         "Sets all default English word replacements. These are 'friend'->'contact', 'discussion group'->'forum' and "
+         "'group'->'discussion'")},
+    {action, lang_mark("Recreate SSL private key"), "cmd_recreate_private_key", cmd_recreate_private_key,
+     lang_mark(
+         "Recreates your SSL private key. WARNING - if you do this any of your existing Windows client users using SSL to "
+         "connect to the server will be warned the server they are connecting to is probably no longer the same server "
+         "they have been connecting to on previous occasions. Use the ssl_private_key_bits server setting to use a key "
+         "bit length other than the default of a 2048 bit key length. If you want to provide your own random data seed "
+         "for creating the key, put about 1000 bytes of random data in the file random_data.dat in the server directory.")},
+    {action, lang_mark("All Users Use Default Permission Group"), "cmd_default_permissions", cmd_default_permissions,
+     lang_mark("Makes all existing users use the default permission group.")},
+    {action, lang_mark("Full Text Index All Existing Articles"), "cmd_fts_index_all", cmd_fts_index_all,
+     lang_mark(
+         "Begins Scanning of all existing discussion groups items for creating full text searching index. Only necessary "
+         "if you have upgraded from a version prior to 1.4a and want to index articles posted before then. You should "
+         "make sure you have at least as much temporary disk space free as your items directory currently uses. This "
+         "command may take a while to complete if you have thousands of items to index. (about 1 minute per 4000 items). "
+         "Make sure you have set all your fts_ configuration settings to the values you want before doing this command. ")},
+    {action, lang_mark("Renumber Articles to match Pull Server"), "cmd_pull_renumber", cmd_pull_renumber,
+     lang_mark(
+         "Starts future discussion group article numbering to be higher than the numbers on the NNTP server that groups "
+         "are being pulled from. Useful if you plan to replace your existing NNTP server with Parlevo in future. Doesn't "
+         "apply to additional NNTP ports specified by nntp_extra_ports.")},
+    {action, lang_mark("Perform Daily Operations Now"), "cmd_daily_now", cmd_daily_now,
+     lang_mark("Perform Daily Operations Now (such as expiring old discussion articles).")},
+    {action, lang_mark("Add Users"), "cmd_add_users_txt", cmd_add_users_txt,
+     lang_mark(
+         "Used for adding an text file containing a list of users to Parlevo's user database. See add_users.txt in the "
+         "parlevo server directory for details.")},
+    {action, lang_mark("Set Users"), "cmd_set_users_txt", cmd_set_users_txt,
+     lang_mark("Like \"Add Users\" except that existing users will have their settings updated to match the values in "
+               "add_users.txt")},
+    {action, lang_mark("Apply friends_of_all_users setting"), "cmd_apply_all_friends", cmd_apply_all_friends,
+     lang_mark("Adds all users specified by friends_of_all_users setting to the friends lists of all existing users")},
+    {action, lang_mark("Clean Users File"), "cmd_clean_users", cmd_clean_users,
+     lang_mark(
+         "Whenever users change their details, we just append the changes to the end of the user details file. This "
+         "function will remove old entries from the file, but takes a while. It can run concurrently with other requests. "
+         "This is automatically done daily.")},
+    {action, lang_mark("Re-register Users with Master Server"), "cmd_register_users", cmd_register_users,
+     lang_mark(
+         "If you have manually changed users.dat, or changed master server, this will re-register your users with the "
+         "master server")},
+    {action, lang_mark("Request Slaves to Re-register Users"), "cmd_request_register_users", cmd_request_register_users,
+     lang_mark(
+         "If this is a master server, and our users.dat file is corrupted or lost or not correct, this will tell slave "
+         "servers to send all their users details again")},
+    {action, lang_mark("Clear last slave-id"), "cmd_slave_id_clear", cmd_slave_id_clear,
+     lang_mark(
+         "If you have used too many slaves and deleted old ones, and want new slave-id's to start numbering from the last "
+         "current id, this function will do that")},
 };
 
 template <void (*handler)()>
@@ -269,8 +283,8 @@ void config_cb_msg() {
     for (const manager_cmd& row : rows) {
         tpl_set("type", row.type == action ? "cmd" : "get_text");
         tpl_set("cmd", row.command);
-        tpl_set("name", row.title);
-        tpl_set("help", row.help);
+        tpl_set("name", lang_get(row.title));
+        tpl_set("help", lang_get(row.help));
         tpl_show_cb();
     }
 }

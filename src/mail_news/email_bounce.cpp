@@ -9,6 +9,7 @@
 #include "mail_news/smtp_words.h"
 #include "messages/umsg_deliver.h"
 #include "users/user_table.h"
+#include "web/lang.h"
 #include "web/mime64.h"
 
 namespace {
@@ -61,6 +62,7 @@ void email_bounce_message(const queued_mail& mail, std::string_view reply) {
     const Uinf* user = mail.give_bounces ? local_sender(mail) : nullptr;
     if (!user) return;
 
+    const lang_scope his_language(uinfo_gets(user, user_text::language));
     umessage_parameters report;
     report.from_hid = host_id();
     report.from_uid = outside_uid;
@@ -69,9 +71,9 @@ void email_bounce_message(const queued_mail& mail, std::string_view reply) {
     report.to_uid = user->uid;
     report.to_display = uinfo_user(user);
     report.email_count = smtp_max_parlevo_count();  // a forward of it could bounce in turn, without end
-    report.text = "Your email message to " + mail.recipient +
-                  " could not be delivered. The outgoing email server reported the following error:\n" +
-                  std::string(utf8_cut(reply, max_reply_chars)) + "\n\nOriginal message:\n\n";
+    report.text = lang_stringf("Your email message to %s could not be delivered. The outgoing email server reported "
+                               "the following error:\n%s\n\nOriginal message:\n\n",
+                               mail.recipient.c_str(), std::string(utf8_cut(reply, max_reply_chars)).c_str());
     append_original(report.text, mail);
     if (const umessage_result result = umessage_addf5(report); !result)
         wmsg("Could not tell %s that an email failed: %s\n", report.to_display.c_str(), result.text.c_str());

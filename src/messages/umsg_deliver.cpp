@@ -135,6 +135,7 @@ int64_t attached_bytes(const umsg& message) {
 }
 
 void tell_of_missed_message(umsg notice, int64_t size, int64_t quota, int64_t used) {
+    const lang_scope his_language(uinfo_gets(uinfo_find(host_id(), notice.owner_uid), user_text::language));
     notice.attachments.clear();
     notice.is_encrypted = false;
     notice.signature.clear();

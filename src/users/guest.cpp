@@ -96,7 +96,7 @@ bool user_guest_copy(const Uinf& model, const Uinf& account, int n) {
 }
 
 login_result not_created() {
-    return {.message = "Guest login failed - could not create guest account"};
+    return {.message = lang_get("Guest login failed - could not create guest account")};
 }
 
 login_result hand_out(const Uinf& model, int n) {
@@ -110,8 +110,8 @@ login_result hand_out(const Uinf& model, int n) {
 
 std::optional<std::string> why_no_administrator(std::string_view password, chan& c) {
     if (!lib_ip_from_match(c.fd, ini_get(setting::admin_from)))
-        return str_format("Guest administration can't be performed from your ip address [%s]",
-                          chan_remote_ip(c).c_str());
+        return lang_stringf("Guest administration can't be performed from your ip address [%s]",
+                            chan_remote_ip(c).c_str());
     if (secret_equal(password, ini_get(setting::guest_admin_password))) return {};
     pass_fail_add(chan_remote_ip(c), template_name);
     return lang_get("Guest administrator password wrong");

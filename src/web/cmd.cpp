@@ -106,7 +106,7 @@ void show_named_page(std::string_view directory, std::string_view name) {
     if (str_contains(name, "..")) return cmd_okf(false, "Invalid page (%s)", cmd_echo(name).c_str());
     const std::string page(name.substr(0, max_page_name_bytes));
     if (!lib_exists(file_root(std::string(directory) + "/" + page)))
-        return cmd_okf(false, "Page does not exist (%s)", cmd_echo(page).c_str());
+        return cmd_ok_langf(false, "Page does not exist (%s)", cmd_echo(page).c_str());
     file_set_is_pages(directory == "pages");
     tpl_show(page);
     file_set_is_pages(false);
