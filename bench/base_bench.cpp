@@ -1,5 +1,7 @@
 // The base's formatting, allocators and containers beside what the platform offers for the same work.
 // Fails when one of ours takes more than twice the platform's time.
+#include <malloc.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -149,6 +151,8 @@ void hash_tables() {
 int main() {
     lib_set_main_thread();
     dmalloc_use_list(false);  // as in a running server
+    // Else whoever happens to lie at the top of the heap gives his pages back to the system in every round.
+    mallopt(M_TRIM_THRESHOLD, 64 << 20);
     formatting();
     allocating();
     name_value_lists();
