@@ -11,6 +11,7 @@
 #include "users/pgroups.h"
 #include "users/popauth.h"
 #include "users/user_fields.h"
+#include "users/user_login.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "web/form.h"
@@ -64,7 +65,7 @@ bool serves_hidden_feature(const user_field& field, const Uinf& user) {
 
 bool may_set_password(const Uinf& user, account_editor editor) {
     if (editor.is_new) return editor.is_admin || !ini_true(setting::email_password);
-    return account_password_is_ours(user) || (auth_is_external() && ini_true(setting::external_authent_write_password));
+    return !user_checked_elsewhere(user) || (auth_is_external() && ini_true(setting::external_authent_write_password));
 }
 
 // Whatever the site's field definitions say, rights are the administrators' to give.
@@ -182,7 +183,7 @@ user_result read_password(Uinf& user, const user_field& field, account_editor ed
     if (const int shortest = ini_get_int(setting::min_password_length); characters < shortest)
         return {false, lang_stringf("The password must have at least %d characters", shortest)};
     if (user_result fits = length_valid(field, password); !fits.ok) return fits;
-    if (equal_nocase(password, external_password) || (!account_password_is_ours(user) && !auth_word_ok(password)))
+    if (equal_nocase(password, external_password) || (user_checked_elsewhere(user) && !auth_word_ok(password)))
         return {false, lang_get("That password cannot be used. Choose another, without spaces")};
     uinfo_sets(user, user_text::pass, password);
     user.pass_changed = true;
@@ -242,10 +243,6 @@ user_result read_field(Uinf& user, const user_field& field, account_editor edito
 
 bool account_may_modify(const Uinf& user) {
     return !uinfo_is_guest(user) && (user_can_modify_account(user) || cmd_must_setup(user));
-}
-
-bool account_password_is_ours(const Uinf& user) {
-    return !auth_using() || uinfo_getf2(user, user_flag2::internal_auth_user);
 }
 
 void account_form_set_rows(const Uinf& user, account_editor editor) {

@@ -12,8 +12,7 @@ struct account_editor {
     bool is_admin = false;  // by an administrator, whose right the caller has checked
 };
 
-bool account_may_modify(const Uinf& user);        // he himself, at all
-bool account_password_is_ours(const Uinf& user);  // and not a copy of one that is held elsewhere
+bool account_may_modify(const Uinf& user);  // he himself, at all
 
 // The rows of account_field.htm: "line" for the fields, "sub" for those that a new account can do without, and within
 // each "line1" for its choices.

@@ -26,10 +26,6 @@ namespace {
 
 enum class friends_shown { all, present, absent };
 
-bool is_present(int state) {
-    return state == presence_online || state == presence_idle;
-}
-
 void set_links(const friend_entry& entry) {
     const bool is_user = entry.uid != address_only_uid;
     const std::string who = str_format("&hid=%d&uid=%d&display=%s", entry.hid, entry.uid,
@@ -55,7 +51,7 @@ void show_friend(const friend_entry& entry, int state) {
     tpl_set_int("friend_flags", entry.flags);
     tpl_set_int("friend_hot_key", entry.hot_key);
     tpl_set_int("friend_contacted", entry.last_contacted);
-    tpl_set_on("is_online", is_present(state));
+    tpl_set_on("is_online", presence_is_there(state));
     set_links(entry);
     tpl_show_cb();
 }
@@ -63,7 +59,7 @@ void show_friend(const friend_entry& entry, int state) {
 void show_friends(const friend_list& friends, friends_shown which) {
     for (const friend_entry& entry : friends) {
         const int state = friend_state_get(cur.user.uid, entry.hid, entry.uid, entry.address);
-        if (which == friends_shown::all || is_present(state) == (which == friends_shown::present))
+        if (which == friends_shown::all || presence_is_there(state) == (which == friends_shown::present))
             show_friend(entry, state);
     }
 }

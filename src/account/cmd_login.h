@@ -40,11 +40,13 @@ void cmd_login(chan& c);
 void cmd_login_cached(chan& c);
 std::string cmd_login_next_page();  // the field after_login_page, if its command only shows something
 void cmd_login_refused(chan& c, std::string_view reason);  // the page again, or a failure for the desktop client
+void cmd_show_web_page(const char* page);                  // one that is the same for the desktop client
 void cmd_nocmd(chan& c);                                   // the answer to a request that no chain took
 
 // ---- Logging in. The reply is the main frame, the desktop client's login data, or the reason why not.
 
-[[nodiscard]] bool cmd_login_address_ok(chan& c);  // by the setting local_users_from; when it is not, it has answered
+bool cmd_may_log_in_from(const chan& c);           // by the setting local_users_from
+[[nodiscard]] bool cmd_login_address_ok(chan& c);  // the same; when he may not, it has answered
 void cmd_login_do(chan& c, std::string_view name, std::string_view password);  // as if they had been typed
 std::string cmd_remembered_name(const chan& c);  // of the last user who asked this browser to keep him logged in
 bool cmd_check_cookie_login(chan& c);            // true when a remembered login was tried, and has written the reply

@@ -123,7 +123,7 @@ void show_page(const user_search& search, const variables& purpose, int64_t want
 
 void search_and_show(chan& c, bool run, int pages_on) {
     const bool as_admin = admin_search || form_def("admin_search");
-    if (as_admin && !cmd_root_check()) return;
+    if (as_admin ? !cmd_root_check() : !people_check()) return;
     const variables purpose = search_purpose();
     const int64_t from = form_find_int("from") + int64_t(pages_on) * page_size();
     if (!run && !form_value_specified("search_text")) {

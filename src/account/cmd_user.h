@@ -10,7 +10,8 @@ struct chan;
 
 // ---- Signing up
 
-bool cmd_users_can_create_accounts();         // the settings allow it
+bool cmd_root_can_create_accounts();          // accounts are made here at all
+bool cmd_users_can_create_accounts();         // the settings allow it to visitors
 user_result cmd_can_create_account(chan& c);  // and also to this visitor
 bool cmd_can_fetch_password();                // a forgotten password can be mailed
 

@@ -77,7 +77,7 @@ std::optional<friend_entry> find_contact(const contact_fields& fields) {
     return friend_temp_create2(host_id(), address_only_uid, display.empty() ? address : display, address);
 }
 
-std::optional<friend_entry> find_new_friend(int owner, const contact_fields& fields) {
+std::optional<friend_entry> find_within_reach(int owner, const contact_fields& fields) {
     std::optional<friend_entry> found = find_contact(fields);
     if (found && found->hid == host_id() && !user_can_communicate_with(owner, found->uid)) return {};
     return found;
@@ -135,7 +135,7 @@ user_result add_named(int uid, const std::vector<contact_fields>& named) {
     if (named.size() > max_contacts) return list_full();
     friends_batch batch = user_add_friends_begin(uid);
     for (const contact_fields& fields : named) {
-        const std::optional<friend_entry> found = find_new_friend(uid, fields);
+        const std::optional<friend_entry> found = find_within_reach(uid, fields);
         if (!found) return not_found(fields);
         user_add_friends_do_one(batch, found->hid, found->uid, found->display, found->address);
     }
@@ -184,7 +184,7 @@ void cmd_add_all_friends(chan& c) {
 
 // A name of the owner's choice stays; an empty one, or the user's own, follows the user again.
 void rename(friend_entry& entry, const std::string& name) {
-    if (name == entry.display) return;
+    if (name == friend_shown_name(cur.user.uid, entry)) return;
     const Uinf* user = uinfo_find(entry.hid, entry.uid);
     const std::string usual = user ? uinfo_display_guest_translate(user) : entry.address;
     entry.display = name.empty() ? usual : name;
@@ -220,10 +220,9 @@ user_result edit_friends(int uid, const std::function<user_result(friend_list&)>
 user_result erase_listed(friend_list& list, const contact_fields& fields) {
     const friend_entry* entry = find_listed(list, fields);
     if (!entry) return not_a_friend();
-    const user_result deleted{true,
-                              lang_stringf("%s has been deleted from your list of friends", entry->display.c_str())};
+    const std::string name = friend_shown_name(cur.user.uid, *entry);
     list.erase(list.begin() + (entry - list.data()));
-    return deleted;
+    return {true, lang_stringf("%s has been deleted from your list of friends", name.c_str())};
 }
 
 void cmd_friends_del(chan& c) {
@@ -236,12 +235,13 @@ void cmd_del_friend(chan& c) {
     const Uinf* user = own_account();
     if (!user) return;
     const user_result outcome = edit_friends(user->uid, [](friend_list& list) { return erase_listed(list, {}); });
-    outcome.ok&& cur.is_zelvik_client ? cmd_friends(c) : answer(c, outcome);
+    if (outcome.ok && cur.is_zelvik_client) return cmd_friends(c);
+    answer(c, outcome);
 }
 
 user_result add_typed(int owner, friend_list& list, const contact_fields& fields) {
     if (fields.name_or_address().empty()) return {true};
-    const std::optional<friend_entry> found = find_new_friend(owner, fields);
+    const std::optional<friend_entry> found = find_within_reach(owner, fields);
     if (!found) return not_found(fields);
     friends_list_add(list, found->hid, found->uid, found->display, found->address);
     return list.size() > max_contacts ? list_full() : user_result{true};
@@ -301,7 +301,7 @@ void cmd_set_contacted(chan&) {
 
 user_result ignore_add(int uid) {
     if (!ini_true(setting::ignore_users_enabled)) return {false, lang_get("Users cannot be ignored here")};
-    const std::optional<friend_entry> other = find_contact({});
+    const std::optional<friend_entry> other = find_within_reach(uid, {});
     if (!other) return not_found({});
     if (friend_is(*other, host_id(), uid, "")) return {false, lang_get("You cannot ignore yourself")};
     if (user_ignore_read(uid).size() >= max_contacts) return list_full();

@@ -1,5 +1,6 @@
 #include "account/guest_links.h"
 
+#include "account/cmd_login.h"
 #include "account/upcalls.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
@@ -60,7 +61,7 @@ void talk_rows() {
 
 void cmd_login_sample(chan&) {
     cmd_login_set_guest_to_group_refs();
-    tpl_show("login_sample.htm");
+    cmd_show_web_page("login_sample.htm");
 }
 
 // Nobody is logged in here, so the page repeats the id that it is given and does not say whose it is.
@@ -68,7 +69,7 @@ void cmd_online_support_setup(chan&) {
     const std::string& target = form_find("target");
     tpl_set_if("target", lib_is_number(target.starts_with('g') ? target.substr(1) : target), target);
     tpl_set_on("guests_allowed", ini_get_int(setting::guest_logins) > 0);
-    tpl_show("online_support_setup.htm");
+    cmd_show_web_page("online_support_setup.htm");
 }
 
 const command_table commands{

@@ -12,6 +12,8 @@
 #include "core/chan.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "core/tollmere.h"
+#include "users/popauth.h"
 #include "users/user_create.h"
 #include "users/user_fields.h"
 #include "users/user_rights.h"
@@ -68,6 +70,7 @@ void show_form(const Uinf& from, bool as_sent) {
     tpl_set("invite_code", code_for(from.uid));
     for (const char* option : {"add_friend", "add_me"}) tpl_set_on(option, !as_sent || form_ticked(option));
     for (const char* field : {"email", "user"}) tpl_set_if(field, as_sent, form_find(field));
+    tpl_set_on("named_by_address", auth_is_pop());
     tpl_set("text", as_sent ? form_find("text") : usual_text(from));
     tpl_show("invite.htm");
 }
@@ -82,10 +85,24 @@ std::string form_address() {
     return account_clean_text(form_find("email"));
 }
 
-// Without a name of its own the account is called like the mailbox.
+// Without a name of its own the account is called like the mailbox. A POP3 server cannot be asked whether a name is
+// one of its users': beside one, the account is called like the whole address, whose owner alone gets the password.
 std::string form_name() {
+    if (auth_is_pop()) return str_lower(form_address());
     const std::string name = account_clean_text(form_find("user"));
     return name.empty() ? std::string(str_until(form_address(), "@")) : name;
+}
+
+Uinf form_account() {
+    Uinf trial = signup_trial(form_name());
+    if (auth_is_pop()) uinfo_sets(trial, user_text::user, form_name());  // not translated into one of its names
+    return trial;
+}
+
+bool is_pop_mailbox(const std::string& address) {
+    const std::string suffix = str_lower(ini_get(setting::auth_append));
+    return auth_is_pop() &&
+           ((!suffix.empty() && address.ends_with(suffix)) || kalto_is_valid_domain(str_cut(address, '@').after));
 }
 
 user_result check_form(const Uinf& from, const Uinf& trial) {
@@ -98,6 +115,8 @@ user_result check_form(const Uinf& from, const Uinf& trial) {
         account_address_valid(form_address()),
         {fits(form_address(), user_text::email) && fits(form_name(), user_text::user) && text.size() <= text_max_bytes,
          lang_get("The address, the user name or the text is too long")},
+        {!is_pop_mailbox(str_lower(form_address())),
+         lang_stringf("%s needs no invitation: the password of that mailbox works here", form_address().c_str())},
         uinfo_check_name(trial),
         signup_name_free(trial),
         {str_contains(text, password_mark), lang_get("Leave **PASSWORD** in the text: the password is put there")},
@@ -150,10 +169,11 @@ void answer_invitation(const Uinf& from, const user_result& result) {
 void r_invite_user_send_email(chan& c) {
     const Uinf* from = inviter();
     if (!from) return;
-    const Uinf trial = signup_trial(form_name());
+    const Uinf trial = form_account();
     if (const user_result valid = check_form(*from, trial); !valid.ok) return answer_invitation(*from, valid);
-    signup_ask_outside(c, uinfo_user(trial), [from, trial](const user_result& is_free) {
-        answer_invitation(*from, is_free.ok ? invite(*from, trial) : is_free);
+    signup_ask_outside(c, uinfo_user(trial), [trial](const user_result& is_free) {
+        // While the request waited he may have lost the right, his session or his account.
+        if (const Uinf* still = inviter()) answer_invitation(*still, is_free.ok ? invite(*still, trial) : is_free);
     });
 }
 

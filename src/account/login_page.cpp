@@ -93,7 +93,7 @@ void cmd_relogin(chan& c) {
 
 const command_table commands{
     {chain::no_user, 3, "cmd_login", match::either, cmd_login},
-    {chain::no_user, 14, "top_frame_error", match::either, [](chan&) { tpl_show("top_frame_error.htm"); }},
+    {chain::no_user, 14, "top_frame_error", match::either, [](chan&) { cmd_show_web_page("top_frame_error.htm"); }},
     {chain::no_user, 28, "relogin", match::exact, cmd_relogin},
     {chain::local_user, 50, "cmd_login_now", match::either, cmd_login_cached},
 };
@@ -128,6 +128,11 @@ void cmd_login_refused(chan& c, std::string_view reason) {
     if (c.client) return cmd_ok(false, reason);
     tpl_set("message", reason);
     cmd_login(c);
+}
+
+void cmd_show_web_page(const char* page) {
+    cmd_set_client_mode(false);
+    tpl_show(page);
 }
 
 void cmd_nocmd(chan& c) {

@@ -1,12 +1,19 @@
 #include "account/outcome.h"
 
+#include "users/user_rights.h"
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
 
+bool people_check() {
+    if (!user_only_talks(cur.user.inf)) return true;
+    cmd_ok_lang(false, "Guests cannot do that here");
+    return false;
+}
+
 const Uinf* own_account() {
-    if (!local_check()) return nullptr;
+    if (!local_check() || !people_check()) return nullptr;
     if (!cur.user.inf) cmd_ok_lang(false, "You must be logged in to do that");
     return cur.user.inf;
 }

@@ -3,7 +3,9 @@
 
 #include "users/user_check.h"
 
-// The current user's record. Null, and answered, for the console and for a user of another server.
+// False, and answered, for a guest who has come for online support: he is not to learn who else has an account.
+[[nodiscard]] bool people_check();
+// The current user's record. Null, and answered, for such a guest, the console and a user of another server.
 const Uinf* own_account();
 
 user_result outcome_not_saved();  // the disk has refused

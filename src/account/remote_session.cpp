@@ -1,6 +1,7 @@
 // Users and other servers: the session of a user whose account is elsewhere, what other servers may ask about ours,
 // and the certificates by which users encrypt for each other.
 #include "account/cmd_login.h"
+#include "account/outcome.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
@@ -67,10 +68,11 @@ void cmd_remote_user_lookup(chan&) {
 }
 
 void cmd_remote_host_user_list(chan&) {
-    const int uid = form_find_int("uid");
+    const int uid = form_find_int("uid"), asker_hid = form_find_int("host_id");
+    // From this machine any host id passes, also ours: but none of our users asks this way.
+    const int asker_uid = asker_hid == host_id() ? 0 : form_find_int("ask_uid");
     if (const Uinf* user = shown_to_others(uinfo_find(host_id(), uid)))
-        hprintf("1 %d %s\r\n", uid,
-                uinfo_to_file_for(*user, form_find_int("host_id"), form_find_int("ask_uid"), true, 0).c_str());
+        hprintf("1 %d %s\r\n", uid, uinfo_to_file_for(*user, asker_hid, asker_uid, true, 0).c_str());
     else
         hprintf("0 %s (%d:%d)\r\n", lang_get("No such user"), host_id(), uid);
 }
@@ -96,8 +98,9 @@ void cmd_remote_host_get_uname(chan&) {
 // ---- Certificates
 
 void cmd_set_my_certificate(chan&) {
-    if (!cmd_cur_inf()) return cmd_ok_lang(false, "Invalid Request");
-    Uinf changed = *cmd_cur_inf();
+    const Uinf* user = own_account();
+    if (!user) return;
+    Uinf changed = *user;
     const std::string& certificate = form_find("certificate");
     uinfo_sets(changed, user_text::certificate, certificate);
     if (uinfo_gets(changed, user_text::certificate) != certificate)
@@ -123,6 +126,7 @@ void remote_certificate_cb(const wait_answer& answer) {
 }
 
 void cmd_get_certificate(chan& c) {
+    if (!people_check()) return;
     const std::string& name = form_find("user");
     if (const int hid = form_find_int("hid"); hid > 0 && hid != host_id())
         return host_wait_command(c, hid, hid, "get_certificate", "uname=" + lib_encode(name), remote_certificate_cb);

@@ -24,15 +24,11 @@ namespace {
 
 constexpr std::string_view preference_prefix = "set_user_pref_";
 
-bool may_log_in_from(const chan& c) {
-    return !ini_def(setting::local_users_from) || lib_ip_from_match(c.fd, ini_get(setting::local_users_from));
-}
-
 // It is the session that says whether a cookie is due: anybody can claim to be the desktop client.
 bool may_use(const loggedin_entry& session, chan& c) {
     const bool same_address = session.client_ip == lib_ip_to_int(chan_remote_ip(c));
     if (same_address && (session.cookie_token == 0 || !cmd_require_cookies())) return true;
-    if (session_cookie_fits(session, c) && (same_address || may_log_in_from(c))) return true;
+    if (session_cookie_fits(session, c) && (same_address || cmd_may_log_in_from(c))) return true;
     imsg("The token of user %d came from %s without its cookie\n", session.uid, chan_remote_ip(c).c_str());
     return false;
 }
@@ -96,8 +92,12 @@ void session_enter(chan& c, Uinf& user, loggedin_entry* session, int token_num) 
     cmd_tpl_standard_set();
 }
 
+bool cmd_may_log_in_from(const chan& c) {
+    return !ini_def(setting::local_users_from) || lib_ip_from_match(c.fd, ini_get(setting::local_users_from));
+}
+
 bool cmd_login_address_ok(chan& c) {
-    if (may_log_in_from(c)) return true;
+    if (cmd_may_log_in_from(c)) return true;
     cmd_login_refused(c, lang_stringf("You cannot log in from your ip address (%s)", chan_remote_ip(c).c_str()));
     return false;
 }

@@ -30,10 +30,6 @@ user_result name_taken(std::string_view name) {
     return {false, lang_stringf("The user name %s is taken. Choose another", std::string(name).c_str())};
 }
 
-bool accounts_are_made_here() {
-    return !auth_is_pop() && (!auth_is_external() || ini_true(setting::external_authent_create_accounts));
-}
-
 bool mails_password(account_editor editor) {
     return !editor.is_admin && ini_true(setting::email_password);
 }
@@ -48,7 +44,7 @@ bool send_password(const Uinf& user, std::string_view password, bool new_account
 bool may_sign_up(chan& c, account_editor editor) {
     if (editor.is_admin && !cmd_root_check()) return false;
     user_result allowed = editor.is_admin ? user_result{true} : cmd_can_create_account(c);
-    if (!accounts_are_made_here())
+    if (!cmd_root_can_create_accounts())
         allowed = {false,
                    lang_get("Accounts are not created here. Log in with the name and password that you already have")};
     if (c.client && c.client_version <= last_client_without_signup)
@@ -117,7 +113,7 @@ void r_newuser(chan& c, account_editor editor) {
 // ---- A forgotten password
 
 bool has_password_to_mail(const Uinf& user) {
-    return account_password_is_ours(user) && !user_get_pass(user).empty() && !uinfo_is_guest(user) &&
+    return !user_checked_elsewhere(user) && !user_get_pass(user).empty() && !uinfo_is_guest(user) &&
            !user_is_banned(user) && account_address_valid(uinfo_email(user)).ok;
 }
 
@@ -155,14 +151,17 @@ const command_table commands{
 
 }  // namespace
 
+bool cmd_root_can_create_accounts() {
+    return auth_is_external() ? ini_true(setting::external_authent_create_accounts) : !auth_is_pop();
+}
+
 bool cmd_users_can_create_accounts() {
-    return accounts_are_made_here() && ini_true(setting::user_accounts);
+    return cmd_root_can_create_accounts() && ini_true(setting::user_accounts);
 }
 
 user_result cmd_can_create_account(chan& c) {
     if (!cmd_users_can_create_accounts()) return {false, lang_get("Only an administrator can create an account here")};
-    const std::string& addresses = ini_get(setting::local_users_from);
-    if (!addresses.empty() && !lib_ip_from_match(c.fd, addresses))
+    if (!cmd_may_log_in_from(c))
         return {false, lang_stringf("Accounts cannot be created from your address (%s)", chan_remote_ip(c).c_str())};
     if (ini_true(setting::email_password) && !kalto_can_send_email())
         return {false, lang_get("Accounts cannot be created now, as their passwords cannot be sent by e-mail")};

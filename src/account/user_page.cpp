@@ -172,7 +172,8 @@ void ask_master(chan& c, int hid, int uid) {
 void ask_home_server(chan& c, int hid, int uid) {
     host_wait_command(c, 0, hid, "user_list", str_format("uid=%d&ask_uid=%d", uid, cur.user.uid),
                       [&c, hid, uid](const wait_answer& answer) {
-                          !answer.ok&& kalto_isslave() ? ask_master(c, hid, uid) : show_answer(hid, uid, answer);
+                          if (!answer.ok && kalto_isslave()) return ask_master(c, hid, uid);
+                          show_answer(hid, uid, answer);
                       });
 }
 
@@ -190,6 +191,7 @@ const command_table commands{
 }  // namespace
 
 void cmd_user_list(chan& c) {
+    if (!people_check()) return;
     const int hid = form_def("hid") ? form_find_int("hid") : host_id(), uid = form_find_int("uid");
     if (hid != host_id() && uid > 0) return ask_home_server(c, hid, uid);
     const Uinf* user = uinfo_find(hid, uid);

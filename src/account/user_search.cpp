@@ -67,7 +67,7 @@ void sort_found(user_search& search) {
     const auto rank = [&](const found_user& user) {
         if (search.order == search_order::display || search.order == search_order::user) return 0;
         const bool whole = equal_nocase(user.user, search.text) || equal_nocase(user.display, search.text);
-        return (whole ? 0 : 2) + (user.state == presence_online || user.state == presence_idle ? 0 : 1);
+        return (whole ? 0 : 2) + (presence_is_there(user.state) ? 0 : 1);
     };
     const auto name = search.order == search_order::user ? &found_user::user : &found_user::display;
     std::stable_sort(search.found.begin(), search.found.end(), [&](const found_user& a, const found_user& b) {

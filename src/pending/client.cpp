@@ -2,9 +2,7 @@
 
 #include "base/lib_misc.h"
 #include "core/chan.h"
-#include "core/ini.h"
 #include "pending/not_built.h"
-#include "users/popauth.h"
 #include "web/chains.h"
 #include "web/tpl.h"
 
@@ -17,9 +15,6 @@ void cmd_tell_new_version_clear() {}
 
 void cmd_listen_check(chan& c) {
     cmd_not_built(c);
-}
-bool cmd_root_can_create_accounts() {
-    return auth_is_external() ? ini_true(setting::external_authent_create_accounts) : !auth_using();
 }
 void cmd_update_data(chan& c) {
     cmd_not_built(c);

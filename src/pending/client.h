@@ -16,7 +16,6 @@ void winclient_free();
 void cmd_tell_new_version_clear();
 
 void cmd_listen_check(chan& c);
-bool cmd_root_can_create_accounts();
 void cmd_update_data(chan& c);
 void cmd_brand_data(chan& c);
 void cmd_set_winclient_download_info(const tpl_setter& set);

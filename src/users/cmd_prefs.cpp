@@ -45,6 +45,7 @@ bool change_own_prefs(void (*change)(pref_set&)) {
     const pref_set before = user_prefs_get(uid);
     pref_set after = before;
     change(after);
+    user_pref_set(after, "num_ugroups", user_pref_get(before, "num_ugroups"));  // it holds him to a limit
     if (!user_prefs_save(after)) return false;
 
     if (form_def("is_check_email")) check_email_prefs_updated(uid, user_state_get(host_id(), uid));
@@ -68,6 +69,7 @@ void cmd_set_prefs(chan&) {
 
 void cmd_reload_prefs(chan& c) {
     const friend_prefs tell = user_get_friend_prefs(cmd_cur_local_uid());
+    if (!c.client) cur.reply.content = "text/plain";  // the values are not encoded for a page
     cmd_hprint_success();
     hprintf("online_tellme %s\r\n", tell.online ? "true" : "false");
     hprintf("offline_tellme %s\r\n", tell.offline ? "true" : "false");

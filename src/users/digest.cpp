@@ -18,15 +18,9 @@ constexpr size_t file_block_bytes = 16384;
 
 std::string sha_error;
 
-std::string hexadecimal(std::string_view bytes) {
-    std::string text;
-    for (const unsigned char byte : bytes) str_appendf(text, "%02x", byte);
-    return text;
-}
-
 std::string in_groups_of_four(std::string_view bytes) {
     std::string text;
-    for (size_t at = 0; at < bytes.size(); at += 4) text += str_upper(hexadecimal(bytes.substr(at, 4))) + " ";
+    for (size_t at = 0; at < bytes.size(); at += 4) text += str_upper(digest_to_hex(bytes.substr(at, 4))) + " ";
     return text;
 }
 
@@ -43,6 +37,12 @@ std::optional<std::string> password_digest(std::string_view password, std::strin
 }
 
 }  // namespace
+
+std::string digest_to_hex(std::string_view bytes) {
+    std::string text;
+    for (const unsigned char byte : bytes) str_appendf(text, "%02x", byte);
+    return text;
+}
 
 // A context whose step has failed has no state, and ignores the steps that follow.
 void lutil_SHA1Init(sha1_context& context) {
@@ -63,7 +63,7 @@ std::string lutil_SHA1Final(sha1_context& context) {
 }
 
 std::string lutil_SHA1End(sha1_context& context) {
-    return hexadecimal(lutil_SHA1Final(context));
+    return digest_to_hex(lutil_SHA1Final(context));
 }
 
 std::string lutil_SHA1Data(std::string_view bytes) {

@@ -10,6 +10,8 @@
 
 struct evp_md_ctx_st;
 
+std::string digest_to_hex(std::string_view bytes);  // two lower-case digits for each
+
 // ---- SHA-1
 
 struct sha1_context {

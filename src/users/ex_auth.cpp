@@ -12,6 +12,7 @@
 #include "users/ex_pool.h"
 #include "users/popauth.h"
 #include "users/user_fields.h"
+#include "users/user_login.h"
 
 namespace {
 
@@ -149,7 +150,8 @@ bool users_in_same_domain(const Uinf& a, const Uinf& b) {
 
 bool uinfo_save_to_external_process(const Uinf* old, Uinf& changed) {
     // A namesake on another server is not the program's user.
-    if (!auth_is_external() || main_is_exiting() || !uinfo_is_local(changed)) return false;
+    if (!auth_is_external() || main_is_exiting() || !uinfo_is_local(changed) || !user_checked_elsewhere(changed))
+        return false;
     if (!old && !ini_true(setting::external_authent_create_accounts)) return false;
     const std::string& name = uinfo_user(changed);
     if (old) imsg("*** uinfo_save_to_external_process(%d-%s)\n", old->uid, uinfo_user(old).c_str());

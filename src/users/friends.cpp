@@ -152,7 +152,6 @@ void session_take_friends(int uid, friend_list list) {
     std::swap(session->friends, list);
     if (std::equal(list.begin(), list.end(), session->friends.begin(), session->friends.end(), same_contact)) return;
     watch_instead(uid, users_in(list), users_in(session->friends));
-    user_build_sorted_and_trimmed_friends(*session);
     user_tell_friends_reload(uid);
     user_friends_changed(uid);
 }
@@ -163,23 +162,6 @@ bool is_long_absent(const friend_entry& entry, int64_t longest_s) {
     if (entry.uid == address_only_uid || time_now() - entry.last_contacted <= longest_s) return false;
     return user_state_get(entry.hid, entry.uid) == presence_offline &&
            user_state_get_online_ago(entry.hid, entry.uid) > longest_s;
-}
-
-void follow_name(friend_entry& entry) {
-    if (entry.flags & friend_renamed) return;
-    if (const Uinf* user = uinfo_find(entry.hid, entry.uid)) entry.display = uinfo_display_guest_translate(user);
-}
-
-friend_list sorted_and_trimmed(int uid, friend_list list, bool with_hidden) {
-    const pref_set prefs = user_prefs_get(uid);
-    if (!with_hidden && user_pref_true(prefs, "hide_aged_friends")) {
-        const int64_t longest_s = day_s * str_to_int(user_pref_get(prefs, "hide_aged_friends_time"));
-        std::erase_if(list, [&](const friend_entry& each) { return is_long_absent(each, longest_s); });
-    }
-    if (user_pref_true(prefs, "update_friend_names")) std::for_each(list.begin(), list.end(), follow_name);
-    std::stable_sort(list.begin(), list.end(),
-                     [](const friend_entry& a, const friend_entry& b) { return strcmpnc(a.display, b.display) < 0; });
-    return list;
 }
 
 void erase_contact(friend_list& list, int hid, int uid, std::string_view address) {
@@ -260,15 +242,23 @@ bool user_is_friend(int uid, int friend_hid, int friend_uid, std::string_view ad
     return user_list_find(list_to_ask(friends_file, &loggedin_entry::friends, uid), friend_hid, friend_uid, address);
 }
 
-friend_list user_get_sorted_friends(int uid, bool with_hidden) {
-    loggedin_entry* session = user_find_online(uid);
-    if (!session || with_hidden) return sorted_and_trimmed(uid, user_friends_current(uid), with_hidden);
-    user_build_sorted_and_trimmed_friends(*session);  // names change, and the absent come back, without a word to us
-    return session->sorted_friends;
+std::string friend_shown_name(int uid, const friend_entry& entry) {
+    const bool follows = !(entry.flags & friend_renamed) && user_value_true(uid, "update_friend_names");
+    const Uinf* user = follows ? uinfo_find(entry.hid, entry.uid) : nullptr;
+    return user ? uinfo_display_guest_translate(user) : entry.display;
 }
 
-void user_build_sorted_and_trimmed_friends(loggedin_entry& entry) {
-    entry.sorted_friends = sorted_and_trimmed(entry.uid, entry.friends, false);
+// Made anew each time: names change, and the absent come back, without a word to the list.
+friend_list user_get_sorted_friends(int uid, bool with_hidden) {
+    friend_list list = user_friends_current(uid);
+    if (!with_hidden && user_value_true(uid, "hide_aged_friends")) {
+        const int64_t longest_s = day_s * user_value_int(uid, "hide_aged_friends_time");
+        std::erase_if(list, [&](const friend_entry& each) { return is_long_absent(each, longest_s); });
+    }
+    for (friend_entry& each : list) each.display = friend_shown_name(uid, each);
+    std::stable_sort(list.begin(), list.end(),
+                     [](const friend_entry& a, const friend_entry& b) { return strcmpnc(a.display, b.display) < 0; });
+    return list;
 }
 
 bool user_friends_write(int uid, friend_list list) {

@@ -15,8 +15,6 @@
 #include <string_view>
 #include <vector>
 
-struct loggedin_entry;
-
 // The flags of a friend. Those of a user group are its member flags.
 constexpr uint32_t friend_tell_online = 1;  // he is announced even when the preferences say that friends are not
 constexpr uint32_t friend_tell_offline = 2;
@@ -58,9 +56,10 @@ friend_list* user_friends_read2(int uid);   // the session's; null when he is no
 friend_list user_friends_current(int uid);  // the session's, else the file's
 bool user_is_friend(int uid, int friend_hid, int friend_uid, std::string_view address);
 
-// By name, with the names and without the long absent as his preferences say.
+// The friend's name of today, unless the owner has given him another or wants no names to change.
+std::string friend_shown_name(int uid, const friend_entry& entry);
+// With those names and sorted by them; without the long absent, if his preferences say so.
 friend_list user_get_sorted_friends(int uid, bool with_hidden = false);
-void user_build_sorted_and_trimmed_friends(loggedin_entry& entry);
 
 [[nodiscard]] bool user_friends_write(int uid, friend_list list);
 // Reads, changes and saves. A file that cannot be read is left alone.

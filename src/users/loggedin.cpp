@@ -40,7 +40,6 @@ loggedin_entry& add_session(std::unique_ptr<loggedin_entry> entry, const Uinf& u
     entry->user = uinfo_user(user);
     entry->display = uinfo_display(user);
     entry->friends = user_friends_read(user.uid);
-    user_build_sorted_and_trimmed_friends(*entry);
     entry->ignore = user_ignore_read(user.uid);
     entry->subs = sub_read(user.uid);
     entry->folder_names = user_folder_names_read(user.uid);
@@ -245,7 +244,9 @@ void user_update_last_online_real(int uid) {
 
 bool loggedin_change_locks_out(const Uinf& stored, const Uinf& changed) {
     const std::string& password = uinfo_gets(stored, user_text::pass);
-    return (password != external_password && password != uinfo_gets(changed, user_text::pass)) ||
+    // A login only fills in the password that is held elsewhere; a form replaces it.
+    const bool is_filled_in = password == external_password && !changed.pass_changed;
+    return (!is_filled_in && password != uinfo_gets(changed, user_text::pass)) ||
            (user_is_banned(changed) && !user_is_banned(stored));
 }
 
@@ -257,9 +258,9 @@ void loggedin_user_changed(const Uinf& user, bool locked_out) {
     }
     if (!locked_out) return;
     if (entry && cmd_cur_local_uid() == user.uid && cur.chan && cur.chan->token_num == entry->token)
-        forget_ways_back(user.uid);
-    else
-        user_logout2(user.hid, user.uid);
+        return forget_ways_back(user.uid);
+    user_logout2(user.hid, user.uid);
+    if (const Uinf* stored = uinfo_find(user.hid, user.uid)) user_clear_chan_inf(*stored);
 }
 
 // ---- Ending

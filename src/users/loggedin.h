@@ -56,7 +56,7 @@ struct loggedin_entry {
 
     // The user's lists, read at login. Whoever changes their files changes these too.
     // The summary of his messages is not among them: see umsg_get_summary.
-    friend_list friends, sorted_friends, ignore;
+    friend_list friends, ignore;
     std::vector<sub_rec> subs;
     user_folder_names folder_names;
 
@@ -147,4 +147,5 @@ void user_exit();                         // at shutdown
 
 void user_clear_chan(chan& c);  // it loses its user, who leaves the rooms and talks that it was listening to
 void user_clear_chans(int hid, int uid, bool close);  // all of that session; the current request's is never closed
-void user_clear_chan_inf(const Uinf& user);           // all that point to this record, which is about to go
+// All that point to this record, also requests that wait without a session. It looks at every connection.
+void user_clear_chan_inf(const Uinf& user);

@@ -24,10 +24,6 @@ constexpr size_t max_waiting_updates = 51;
 // Who was online or idle when his friends were last told. Only coming and going is worth a notice.
 std::set<std::pair<int, int>> present;
 
-bool is_present(int state) {
-    return state == presence_online || state == presence_idle;
-}
-
 struct friend_news {
     int hid, uid;
     std::string_view address;
@@ -44,8 +40,9 @@ bool wants_notice(int uid, const friend_entry& about, bool has_come) {
 
 void add_notice(loggedin_entry& session, const friend_entry& about, bool has_come) {
     const lang_scope his(uinfo_gets(uinfo_inf(session), user_text::language));
-    const char* name = about.display.c_str();
-    const std::string line = has_come ? lang_stringf("%s is online", name) : lang_stringf("%s has gone offline", name);
+    const std::string name = friend_shown_name(session.uid, about);
+    const std::string line =
+        has_come ? lang_stringf("%s is online", name.c_str()) : lang_stringf("%s has gone offline", name.c_str());
     if (session.popup.size() + line.size() < max_popup_bytes) session.popup += line + '\n';
 }
 
@@ -61,7 +58,7 @@ void tell(int uid, const friend_news& news) {
         return;
     }
     session->friends_reload = true;
-    const bool is_himself = news.hid == session->hid && news.uid == uid, has_come = is_present(news.state);
+    const bool is_himself = news.hid == session->hid && news.uid == uid, has_come = presence_is_there(news.state);
     if (news.worth_a_notice && !is_himself && wants_notice(uid, *about, has_come))
         add_notice(*session, *about, has_come);
 }
@@ -85,7 +82,7 @@ void user_clear_popup_messages(loggedin_entry& entry) {
 // ---- Friends
 
 void loggedin_tellthose_who_have_friend(int hid, int uid, int state, int online_ago, std::string_view message) {
-    const bool changed = is_present(state) ? present.emplace(hid, uid).second : present.erase({hid, uid}) > 0;
+    const bool changed = presence_is_there(state) ? present.emplace(hid, uid).second : present.erase({hid, uid}) > 0;
     const friend_news news{hid, uid, "", state, online_ago, message, changed && state != presence_unknown};
     for (const int watcher : local_online_get_interested(hid, uid)) tell(watcher, news);
 }

@@ -18,6 +18,10 @@ constexpr int presence_online = 2;
 constexpr int presence_idle = 3;
 constexpr int presence_unknown = 5;  // his server cannot be asked
 
+constexpr bool presence_is_there(int state) {
+    return state == presence_online || state == presence_idle;
+}
+
 constexpr int online_ago_unknown = -1;
 constexpr int address_only_uid = -3;  // of a contact who is no user: nobody watches him here
 

@@ -14,6 +14,7 @@
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "users/digest.h"
 #include "web/form.h"
 
 namespace {
@@ -31,12 +32,6 @@ struct remembered_login {
 
 std::string logins_file(int uid) {
     return file_user_file(uid, "remembered.dat");
-}
-
-std::string to_hex(std::string_view bytes) {
-    std::string hex;
-    for (const unsigned char byte : bytes) str_appendf(hex, "%02x", byte);
-    return hex;
 }
 
 std::string from_hex(std::string_view hex) {
@@ -66,7 +61,7 @@ std::optional<turned_key> turn(std::string_view key, std::string text = "") {
     const std::optional<std::string> stream = stretch(key, digest_bytes + text.size());
     if (!stream) return {};
     for (size_t i = 0; i < text.size(); i++) text[i] ^= (*stream)[digest_bytes + i];
-    return turned_key{to_hex(stream->substr(0, digest_bytes)), std::move(text)};
+    return turned_key{digest_to_hex(stream->substr(0, digest_bytes)), std::move(text)};
 }
 
 std::vector<remembered_login> read_logins(int uid) {
@@ -97,7 +92,7 @@ std::string remembered_login_add(int uid, std::string_view password) {
     if (!locked) return "";
     std::vector<remembered_login> logins = read_logins(uid);
     if (logins.size() >= max_logins) logins.erase(logins.begin(), logins.end() - (max_logins - 1));
-    logins.push_back({time_now(), locked->digest, to_hex(locked->text)});
+    logins.push_back({time_now(), locked->digest, digest_to_hex(locked->text)});
     return write_logins(uid, logins) ? key : "";
 }
 

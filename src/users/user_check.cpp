@@ -13,6 +13,7 @@
 #include "users/popauth.h"
 #include "users/upcalls.h"
 #include "users/user_fields.h"
+#include "users/user_table.h"
 #include "web/lang.h"
 #include "web/tpl.h"
 
@@ -113,7 +114,8 @@ user_result uinfo_check_name(const Uinf& u) {
 }
 
 user_result user_password_valid(std::string_view password) {
-    if (auth_using() || user_field_isvalid(password, password_forbidden)) return accepted();
+    if (auth_using() ? std::ranges::none_of(password, is_control) : user_field_isvalid(password, password_forbidden))
+        return accepted();
     return refused(
         lang_stringf("Invalid password (%s), enter a simple password with no spaces, try two small words, e.g. pondfox",
                      std::string(password.size(), '*').c_str()));
@@ -132,7 +134,9 @@ user_result uinfo_check(const Uinf& u) {
         const user_result field = kind == field_kind::text ? check_text(u, number) : check_int(u, number);
         if (!field.ok) return field;
     }
-    user_result result = uinfo_check_name(u);
+    // No form changes a name, so a rule that came after the account would keep it from ever being saved again.
+    const Uinf* stored = uinfo_find(u.hid, u.uid);
+    user_result result = stored && uinfo_user(stored) == uinfo_user(u) ? accepted() : uinfo_check_name(u);
     if (result.ok) result = user_password_valid(uinfo_gets(u, user_text::pass));
     if (result.ok) result = user_display_valid(uinfo_display(u));
     return result;

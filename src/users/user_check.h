@@ -20,11 +20,11 @@ bool user_field_isvalid(std::string_view text, std::string_view forbidden);
 
 user_result username_valid(std::string_view name);
 user_result uinfo_check_name(const Uinf& u);  // the same, and it is not a discussion group's or a guest's
-user_result user_password_valid(std::string_view password);  // any is, while passwords are checked outside
+user_result user_password_valid(std::string_view password);  // while they are checked outside, any plain text is
 user_result user_display_valid(std::string_view display);
 
-// Required fields, choices, and the three above. It asks neither whether another user has
-// the name nor for the setting min_password_length.
+// Required fields, choices, and the three above, though a name that he has already is good. It asks neither whether
+// another user has the name nor for the setting min_password_length.
 user_result uinfo_check(const Uinf& u);
 
 // Sets every text but the password, every integer that is not 0 and every flag that is on ("checked") under

@@ -11,6 +11,7 @@
 #include "users/popauth.h"
 #include "users/upcalls.h"
 #include "users/user_fields.h"
+#include "users/user_login.h"
 #include "users/user_rights.h"
 
 namespace {
@@ -48,8 +49,7 @@ uint32_t included(std::span<const user_field_def> table, uint32_t hidden, const 
 }
 
 std::string stored_password(const Uinf& u) {
-    const bool held_outside = auth_using() && (auth_is_external() || !ini_true(setting::pass_disk_cache)) &&
-                              !uinfo_getf2(u, user_flag2::internal_auth_user);
+    const bool held_outside = user_checked_elsewhere(u) && (auth_is_external() || !ini_true(setting::pass_disk_cache));
     return xlate_encrypt_password(scrambling_key(u), held_outside ? external_password : uinfo_gets(u, user_text::pass),
                                   true);
 }

@@ -25,10 +25,6 @@ login_result banned() {
     return {.message = lang_stringf("You have been banned from %s", lib_program_name().c_str())};
 }
 
-bool has_own_password(maybe_user user) {
-    return uinfo_getf2(user, user_flag2::internal_auth_user);
-}
-
 bool is_his_password(const Uinf& user, std::string_view password) {
     const std::string& stored = user_get_pass(user);
     return !stored.empty() && secret_equal(password, stored);
@@ -63,7 +59,7 @@ login_result accepted_elsewhere(std::string_view typed, std::string_view passwor
                                 bool check_ban) {
     const std::string name = user_login_name(typed);
     Uinf* known = uinfo_find_name(host_id(), name);
-    if (has_own_password(known) || uinfo_is_guest(known) || !names_one_account(typed)) return wrong_password();
+    if (!user_checked_elsewhere(known) || !names_one_account(typed)) return wrong_password();
     if (known && check_ban && user_is_banned(*known)) return banned();
 
     login_result result = known ? login_result{.user = known} : first_visit(name);
@@ -106,7 +102,9 @@ void check_elsewhere(std::string_view name, std::string_view password, Uinf* use
         imsg("Using cached pop password\n");
         return handler({.user = user, .password = std::string(password)});
     }
-    if (!auth_check_que(name, password, c.id, c.fd >= 0 ? chan_remote_ip(c) : "")) return handler(too_many_waiting());
+    // A program gets auth_append added to any name, so one that was typed with it would be another user's there.
+    const std::string asked = by_pop ? std::string(name) : ext_auth_translate_name(name, false);
+    if (!auth_check_que(asked, password, c.id, c.fd >= 0 ? chan_remote_ip(c) : "")) return handler(too_many_waiting());
     const auto accepted = [by_pop, check_ban, typed = std::string(name),
                            secret = std::string(password)](std::string_view text) {
         return accepted_elsewhere(typed, secret, by_pop ? "" : text, check_ban);
@@ -132,8 +130,12 @@ bool asks_for_guest(std::string_view name) {
 
 }  // namespace
 
+bool user_checked_elsewhere(maybe_user user) {
+    return auth_using() && !uinfo_getf2(user, user_flag2::internal_auth_user) && !uinfo_is_guest(user);
+}
+
 std::string user_login_name(std::string_view typed) {
-    if (!auth_using() || has_own_password(uinfo_find_name(host_id(), typed))) return str_lower(typed);
+    if (!user_checked_elsewhere(uinfo_find_name(host_id(), typed))) return str_lower(typed);
     return str_lower(ext_auth_translate_name(typed, false));
 }
 
@@ -148,7 +150,7 @@ void user_password_check(std::string_view name, std::string_view password, chan&
     const std::string account = user_login_name(name);
     imsg("user_login(%s,***)\n", outside_header_value(account).c_str());
     Uinf* user = uinfo_find_name(host_id(), account);
-    const bool elsewhere = auth_using() && !has_own_password(user);
+    const bool elsewhere = user_checked_elsewhere(user);
     if (user && check_ban && user_is_banned(*user)) return handler(banned());
     if (auto blocked = user || elsewhere ? user_pass_failed_recently(c, account) : std::nullopt)
         return handler({.message = *blocked});
@@ -182,5 +184,5 @@ const std::string& user_get_pass(const Uinf& user) {
 }
 
 bool user_is_banned(const Uinf& user) {
-    return uinfo_getf(user, user_flag::banned) && (!auth_is_external() || has_own_password(user));
+    return uinfo_getf(user, user_flag::banned) && !(auth_is_external() && user_checked_elsewhere(user));
 }

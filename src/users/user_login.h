@@ -7,9 +7,12 @@
 #include <string>
 #include <string_view>
 
+#include "users/uinfo.h"
 #include "web/cmd.h"
 
-struct Uinf;
+// The POP3 server or the external programs are in charge of his account, or would be of a new one. They are never of
+// an invited user's or a guest's: a namesake there is somebody else.
+bool user_checked_elsewhere(maybe_user user);
 
 // The name of the account that belongs to a typed name: in lower case and, where passwords are checked elsewhere,
 // translated as a name that comes from there.

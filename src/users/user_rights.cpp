@@ -18,9 +18,7 @@ bool is_not_disabled(maybe_user u, user_flag2 disabled) {
 }
 
 bool may_use(maybe_user u, setting feature, user_flag2 disabled) {
-    if (!ini_true(feature)) return false;
-    const bool only_here_for_support = uinfo_is_guest(u) && ini_true(setting::guest_logins_for_online_support_only);
-    return !u || (!only_here_for_support && is_not_disabled(u, disabled));
+    return ini_true(feature) && (!u || (!user_only_talks(u) && is_not_disabled(u, disabled)));
 }
 
 }  // namespace
@@ -125,6 +123,10 @@ void user_set_is_cached(Uinf& u, bool on) {
 }
 
 // ---- Features
+
+bool user_only_talks(maybe_user u) {
+    return uinfo_is_guest(u) && ini_true(setting::guest_logins_for_online_support_only);
+}
 
 bool user_can_use_instant_messages(maybe_user u) {
     return may_use(u, setting::use_instant_messages, user_flag2::disable_instant_messages);

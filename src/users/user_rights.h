@@ -50,6 +50,7 @@ void user_set_is_cached(Uinf& u, bool on);
 
 // ---- Features. For nobody, the site's settings alone decide.
 
+bool user_only_talks(maybe_user u);  // a guest of a site that has them for online support: he has no feature
 bool user_can_use_instant_messages(maybe_user u);
 bool user_can_use_discussions(maybe_user u);
 bool user_can_use_chat_rooms(maybe_user u);

@@ -119,7 +119,7 @@ bool user_is_not_accepting(int uid, int from_hid, int from_uid, std::string_view
 }
 
 std::string uinf_status_message(maybe_user u, bool blank_when_connected, bool with_admin_label) {
-    if (!u || (blank_when_connected && (u->state == presence_online || u->state == presence_idle))) return "";
+    if (!u || (blank_when_connected && presence_is_there(u->state))) return "";
     const std::string& message = uinfo_gets(u, user_text::status_message);
     const std::string& label = ini_get(setting::append_admin_status_text);
     if (label.empty()) return message;

@@ -52,10 +52,10 @@ bool uinfo_save(Uinf& changed, bool local_change) {
         tmsg("Ignoring uinfo_save() on identical version number\n");
         return true;
     }
-    uinfo_save_to_external_process(stored, changed);
+    const bool locks_out = local && stored && loggedin_change_locks_out(*stored, changed);
+    uinfo_save_to_external_process(stored, changed);  // clears pass_changed
 
     dmsg("uinfo_save(%d)\n", changed.uid);
-    const bool locks_out = local && stored && loggedin_change_locks_out(*stored, changed);
     changed.file_pos = stored ? stored->file_pos : 0;
     changed.line_size = stored ? stored->line_size : 0;
     if (!uinfo_write_to_disk(changed)) return false;
@@ -132,6 +132,7 @@ bool user_del(int hid, int uid) {
     if (!uinfo_is_local(user)) return false;
     gmsg(log_id::users, "Deleting user %d (%s)\n", uid, uinfo_display(user).c_str());
     user_logout2(hid, uid);
+    user_clear_chan_inf(*user);
     sub_del_all(uid);
     ugroup_del_all_ugroups_of_user(uid);
     // His messages go last, so that an account that could not be deleted still has them.

@@ -9,6 +9,7 @@
 #include "core/chan.h"
 #include "web/form.h"
 #include "web/reply.h"
+#include "web/request.h"
 #include "web/upcalls.h"
 
 namespace {
@@ -144,6 +145,7 @@ bool process_no_or_any_user_commands(chan& c, std::string_view) {
 }
 
 void cmd_host(chan& c) {
+    cur.reply.content = "text/plain";  // answers quote what users have written, and a browser can be sent here too
     const int hid = form_find_int("host_id");
     imsg("Receiving cmd_host with host_id=%d\n", hid);
     if (std::string reason; !host_from_ip_ok(hid, c.fd, reason)) {

@@ -95,6 +95,20 @@ TEST_F(Friends, KeepTheNamesTheyWereGivenAndOtherwiseFollowTheirOwn) {
     EXPECT_EQ(names(), "Aaron Annie");
     bob.send("cmd_friends", {{"set_user_pref_update_friend_names", "false"}});
     EXPECT_EQ(names(), "Annie Carl");
+
+    ann.send("u_friends_add", {{"user", "bob"}});
+    bob.send("r_setuser", {{"display", "Robert"}});
+    bob.logout();
+    ASSERT_TRUE(bob.login());
+    EXPECT_TRUE(contains(ann.get("cmd=r_popup_sub").body, "Robert is online"));
+    EXPECT_TRUE(answers(ann.send("u_friends_del", {{"uid", "2"}}), "+Robert has been deleted"));
+}
+
+TEST_F(Friends, NoListTellsOfAUserWhoIsOutOfReach) {
+    server.set("authent_uses_full_email_address true");
+    ASSERT_TRUE(server.reload() && test_user(server, "dora@far.example").create());
+    for (const char* command : {"u_friends_add", "u_ignore_add", "user_list"})
+        EXPECT_TRUE(answers(bob.send(command, {{"uid", "4"}}), "-No such user")) << command;
 }
 
 TEST_F(Friends, AnIgnoredUserGetsNoMessageThrough) {

@@ -21,21 +21,15 @@ bool is_login_page(const http_reply& reply) {
     return contains(reply.body, "name=\"r_login\"");
 }
 
-std::string all_logs(const test_server& server) {
-    std::string text;
-    for (const auto& file : std::filesystem::directory_iterator(server.path("log")))
-        if (file.is_regular_file()) text += read_file(file.path());
-    return text;
-}
-
 TEST(Login, APasswordOpensASessionAndTheLogoutEndsItForGood) {
     test_server server("log_debug on 10MB 2 flush\nlog_tcp_data on 10MB 2 flush");
+    server.write("users.dat", "100\nv:4|h:1|u:1|0:ann|4:Ann|s:1|\nv:4|h:1|u:2|0:imported|s:1|\n");
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann"), stranger(server, "nobody");
     ASSERT_TRUE(ann.create());
 
     for (const auto& [name, password] :
-         form_fields{{"nobody", "abcdefgh"}, {"ann", "abcdefg"}, {"ann", ""}, {"", ""}}) {
+         form_fields{{"nobody", "abcdefgh"}, {"ann", "abcdefg"}, {"ann", ""}, {"imported", ""}, {"", ""}}) {
         EXPECT_FALSE(stranger.login({{"user", name}, {"pass", password}})) << name;
         EXPECT_TRUE(is_login_page(stranger.last) && contains(stranger.last.body, wrong_password)) << name;
     }
@@ -67,7 +61,7 @@ TEST(Login, APasswordOpensASessionAndTheLogoutEndsItForGood) {
     }
 
     server.stop();
-    const std::string logs = all_logs(server);
+    const std::string logs = server.all_logs();
     for (const std::string& secret : {ann.password, copy.token.substr(4), copy.cookies["TOKEN_1"]})
         EXPECT_EQ(match_of(logs, "^.*" + secret + ".*$").value_or(""), "");
 }
@@ -227,6 +221,35 @@ TEST(Login, APasswordInPlaceOfATokenServesOneRequestOfAnyKind) {
     }
 }
 
+// Anybody can send a visitor a link with a password of his own, and so have that browser shown what he has stored.
+TEST(Login, NoAnswerShowsAUsersOwnMarkupAsAPage) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann");
+    ASSERT_TRUE(ann.join());
+    const char* markup = "<script>run()";
+    ann.send("r_setuser", {{"name", markup}, {"hello", markup}});
+    ann.send("set_my_certificate", {{"certificate", markup}, {"set_user_pref_message_signature", markup}});
+    ann.send("save_todo", {{"text", markup}, {"set_user_pref_online_msg", markup}});
+    const auto runs = [&](form_fields fields) {
+        fields.insert(fields.end(), {{"uid", "1"}, {"user", "ann"}, {"uname", "ann"}});
+        const http_reply reply = ann.post(fields);
+        return contains(reply.body, markup) && !reply.header("Content-Type").starts_with("text/plain");
+    };
+    for (const char* command : {"reload_prefs", "cmd_prefs", "cmd_setup", "user_list", "get_certificate", "todo"})
+        EXPECT_FALSE(runs({{"cmd", command}, {"auth_user", "ann"}, {"auth_pass", ann.password}})) << command;
+    for (const char* command : {"user_list", "get_certificate"})  // behind a proxy everybody may ask these
+        EXPECT_FALSE(runs({{"cmd", "host_cmd"}, {"host_id", "2"}, {"host_cmd", command}})) << command;
+}
+
+TEST(Login, ThePagesForOtherSitesAreTheSameForEveryProgram) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    for (const char* command : {"cmd_login_sample", "cmd_online_support_setup", "top_frame_error"})
+        for (const char* version : {"", desktop_client})
+            EXPECT_TRUE(contains(test_user(server, "", version).send(command).body, "<h1>")) << command << version;
+}
+
 TEST(Login, GuestsGetAFreshAccountAndNeverSomebodyElses) {
     test_server server;
     ASSERT_TRUE(server.start());
@@ -260,6 +283,7 @@ TEST(Login, GuestsGetAFreshAccountAndNeverSomebodyElses) {
     EXPECT_TRUE(contains(refusal("guest"), "Too many guests"));
     EXPECT_FALSE(contains(server.get("/").body, "as a guest"));
     EXPECT_TRUE(owner.login());
+    EXPECT_TRUE(contains(owner.send("r_setuser", {{"pass", "mine"}, {"pass2", "mine"}}).body, "User details saved"));
 
     guest.send("set_my_certificate", {{"certificate", "left behind"}, {"set_user_pref_message_signature", "Bye"}});
     const std::string prefs = "users/u0/" + std::to_string(guest.uid) + "/info.dat";
@@ -449,6 +473,10 @@ TEST(Login, OtherServersAreAnsweredAndAsked) {
         const std::string body = server.post(fields).body;
         EXPECT_TRUE(match_of(body, answer) && count_of(body, "\n") == 1) << command << ": " << body;
     }
+
+    ann.send("r_setuser", {{"name", "Ann Hidden"}, {"details_visible", "4"}});
+    EXPECT_FALSE(contains(server.get("/?cmd=host_cmd&host_cmd=user_list&uid=1&host_id=1&ask_uid=1").body, "Hidden"))
+        << "no other server speaks for our users";
 
     EXPECT_TRUE(contains(ann.send("get_certificate", {{"user", "far"}, {"hid", "2"}}).body, "No such host 2"));
     ann.token = "2_1_" + number;

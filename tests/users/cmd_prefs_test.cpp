@@ -92,6 +92,8 @@ TEST(PrefCommands, TheDesktopClientKnowsThemByPosition) {
     EXPECT_EQ(values[210], "false");
     EXPECT_EQ(values[pref_find("online_msg")->position], "a:b\nc");
 
+    ann.send("cmd_set_prefs", {{"c_i_1", "1"}, {"c_name_1", "num_ugroups"}, {"c_value_1", "-500"}});
+    EXPECT_EQ(prefs_of(ann)["num_ugroups"], "0") << "or he would lift his own limit";
     EXPECT_TRUE(ann.send("restore_default_prefs").body.starts_with("result success\r\nonline_tellme true\r\n"));
     EXPECT_TRUE(contains(ann.send("cmd_default_prefs_new").body, "\r\npref page_size:1:2:20:Messages on a page:"));
 

@@ -1,6 +1,7 @@
 // Logins to the real server that wait for an external program or a POP3 server.
 #include <gtest/gtest.h>
 
+#include "support/test_relay.h"
 #include "support/test_user.h"
 
 namespace {
@@ -31,6 +32,24 @@ protected:
 
     bool has_account(const std::string& name) const {
         return contains(server.command("cmd_get_uid_" + name), "+OK User");
+    }
+
+    static std::string invitation_settings(const test_relay& relay) {
+        return relay.settings() + "email_from robot@test.example\ninvite_users true\n";
+    }
+
+    static form_fields invitation(test_user& from, const std::string& name, const std::string& address) {
+        return {{"invite_code", match_of(from.send("cmd_invite_user").body, "^invite_code ([a-z]+)").value_or("")},
+                {"user", name},
+                {"email", address},
+                {"text", "**USER** **PASSWORD**"},
+                {"add_friend", "on"}};
+    }
+
+    test_user invited(const relayed_mail& mail) const {
+        test_user user(server, match_of(mail.body(), "^([^ ]+) ").value_or(""));
+        user.password = match_of(mail.body(), " ([a-z]+)").value_or("");
+        return user;
     }
 
     void expect_clean_logs() {
@@ -118,6 +137,74 @@ TEST_F(ExternalProgram, ASignUpAsksItForTheNameAndTellsItThePassword) {
     EXPECT_FALSE(has_account("taken"));
     EXPECT_EQ(login("dora", "pondfox"), "in");
     expect_clean_logs();
+}
+
+TEST_F(ExternalProgram, ItIsAskedAboutTheVeryAccountThatIsEntered) {
+    server.set("auth_append _mail\n");
+    ASSERT_TRUE(server.start());
+    for (const char* name : {"Ann", "ann_mail"}) EXPECT_EQ(login(name, "pondfox"), "in");
+    EXPECT_EQ(server.read("asked"), "check Ann_mail pondfox 127.0.0.1\ncheck ann_mail pondfox 127.0.0.1\n");
+}
+
+// After a restart the old password is not known here.
+TEST_F(ExternalProgram, APasswordThatAnAdministratorSetsEndsTheSession) {
+    server.set("external_authent_write_password true\n");
+    test_user ann(server, "ann"), bob(server, "bob");
+    ann.password = bob.password = "pondfox";
+    ASSERT_TRUE(server.start() && ann.login() && bob.login());
+    ASSERT_EQ(server.stop(), 0);
+    ASSERT_TRUE(server.start() && contains(bob.send("login_check").body, "YES"));
+    ann.send("r_setuser", {{"uid", "2"}, {"pass", "another"}, {"pass2", "another"}});
+    EXPECT_TRUE(was_asked("set bob another"));
+    EXPECT_FALSE(contains(bob.send("login_check").body, "YES"));
+}
+
+TEST_F(ExternalProgram, InvitedUsersAndGuestsAreNoneOfItsBusiness) {
+    const test_relay relay;
+    server.set(invitation_settings(relay) + "external_authent_create_accounts true\nguest_logins 1\n" +
+               "external_authent_write_password true\nauthent_write_fields email display\n");
+    test_user ann(server, "ann", desktop_client);
+    ann.password = "pondfox";
+    ASSERT_TRUE(server.start() && ann.login());
+    ann.send("r_invite_user_send_email", invitation(ann, "carl", "carl@far.example"));
+    test_user carl = invited(relay.wait_for("carl@far.example"));
+    ASSERT_TRUE(carl.login());
+    EXPECT_TRUE(contains(carl.send("r_setuser", {{"pass", "a\nb"}, {"pass2", "a\nb"}}).body, "Invalid password"));
+    EXPECT_TRUE(contains(carl.send("r_setuser", {{"pass", "mine"}, {"pass2", "mine"}}).body, "details saved"));
+    EXPECT_EQ(login("guest", ""), "in");
+    ASSERT_EQ(server.stop(), 0);
+    EXPECT_EQ(match_of(server.read("asked"), "^(set (carl|guest).*)"), std::nullopt);
+}
+
+TEST_F(ExternalProgram, AnInvitationThatWaitsEndsWithItsSender) {
+    const test_relay relay;
+    server.set(invitation_settings(relay));
+    test_user ann(server, "ann");
+    ann.password = "pondfox";
+    ASSERT_TRUE(server.start() && ann.login());
+    for (const bool has_session : {true, false}) {
+        test_user bob(server, "bob", desktop_client);
+        bob.password = "pondfox";
+        ASSERT_TRUE(bob.login());
+        const std::string uid = std::to_string(bob.uid);
+        ann.send("r_setuser", {{"uid", uid}, {"permissions", "5"}});
+        form_fields form = invitation(bob, "held", "held@far.example");
+        form.insert(form.end(), {{"cmd", "r_invite_user_send_email"}, {"tok", bob.token}});
+        if (!has_session) {
+            bob.logout();
+            form.insert(form.end(), {{"auth_user", "bob"}, {"auth_pass", "pondfox"}});
+        }
+        std::remove(server.path("go").c_str());
+        server.write("asked", "");
+        connection waiting = connection::to(server.port);
+        waiting.send(post_request("/parlevo", form_text(form)));
+        ASSERT_TRUE(was_asked("lookup held"));
+
+        ann.send("r_delete_user", {{"uid", uid}});
+        server.write("go", "");
+        EXPECT_TRUE(contains(read_reply(waiting).body, "You must be")) << has_session;
+        EXPECT_FALSE(has_account("held") || server.exists("users/u0/" + uid)) << has_session;
+    }
 }
 
 TEST_F(ExternalProgram, NoFaultOfItLetsAnybodyInOrKeepsTheNextOneOut) {
@@ -233,6 +320,26 @@ TEST_F(Pop3, ItIsAskedOnceForEachNewPassword) {
     }
     EXPECT_TRUE(contains(login("ann", "pondfox"), "Too many recent failed logins"));
     expect_clean_logs();
+}
+
+TEST_F(Pop3, AnInvitationTakesNoNameThatItMayHave) {
+    const test_relay relay;
+    server.set(invitation_settings(relay));
+    test_user ann(server, "ann", desktop_client);
+    ASSERT_TRUE(server.start() && ann.join());
+    const auto invite = [&](const char* name, const char* address) {
+        return ann.send("r_invite_user_send_email", invitation(ann, name, address)).body;
+    };
+    for (const char* address : {"boss@x.example", "Boss@X.example", "boss@test.example"})
+        EXPECT_TRUE(contains(invite("", address), "needs no invitation")) << address;
+    EXPECT_TRUE(contains(invite("boss", "Boss@far.example"), "has been sent"));
+    test_user stranger = invited(relay.wait_for("Boss@far.example"));
+    EXPECT_EQ(stranger.name, "boss@far.example");
+    EXPECT_TRUE(stranger.login());
+
+    connection boss = begin_login("boss", "pondfox");
+    EXPECT_EQ(serve(), "USER boss@x.example\r\nPASS pondfox\r\nQUIT\r\n");
+    EXPECT_EQ(outcome(boss), "in");
 }
 
 TEST_F(Pop3, ABrokenServerIsNeitherHammeredNorWaitedForInVain) {

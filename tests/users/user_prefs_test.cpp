@@ -7,6 +7,7 @@
 #include "users/cmd_prefs.h"
 #include "users/pref_table.h"
 #include "web/chains.h"
+#include "web/form.h"
 
 namespace {
 
@@ -120,6 +121,15 @@ TEST_F(UserPrefs, WhatCannotBeReadOrWrittenIsNotLost) {
     ASSERT_EQ(symlink("info.dat", file_of(8).c_str()), 0);  // a loop: it is there, and cannot be opened
     EXPECT_EQ(user_value_int(8, "page_size"), 20);
     EXPECT_FALSE(user_value_set(8, "play_sound", "false")) << "it would replace all that he has chosen";
+}
+
+TEST_F(UserPrefs, AFeatureChoiceFromAnotherServerLeavesOurUserOfThatIdAlone) {
+    add(1, "ann");
+    form_add("show_features", "3");
+    ASSERT_TRUE(user_set_show_features(2, 1));
+    EXPECT_TRUE(user_value_true(1, "use_instant_messages"));
+    ASSERT_TRUE(user_set_show_features(1, 1));
+    EXPECT_FALSE(user_value_true(1, "use_instant_messages"));
 }
 
 TEST_F(UserPrefs, AFeatureWishHasItsNumber) {
