@@ -1,10 +1,8 @@
 #include "account/user_search.h"
 
 #include <algorithm>
-#include <deque>
 #include <memory>
 
-#include "base/lib_active.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
@@ -16,22 +14,17 @@
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/cmd.h"
+#include "web/turns.h"
 
 namespace {
 
-constexpr int turn_ms = 2;  // of searching, before the other requests have theirs
-constexpr int search_timeout_s = 60;
 constexpr size_t found_fields = 5, newer_found_fields = 7;
 
 struct running_search {
     user_search search;
     user_walk walk;
     const Uinf* named = nullptr;  // has the text for his user name: he is found first, so that no limit loses him
-    int chan_id = 0;
 };
-
-// A search is owned by its parked request, and goes with it.
-std::deque<std::weak_ptr<running_search>> waiting;
 
 size_t max_found() {
     return std::max(ini_get_int(setting::max_search_size), 1);
@@ -85,25 +78,21 @@ running_search search_begin(user_search search) {
 }
 
 // False when it is complete.
-bool search_turn(running_search& running) {
+bool search_turn(running_search& running, const turn& time) {
     const auto visit = [&](const Uinf& user) {
         if (&user != running.named) consider(running.search, user);
     };
-    const int64_t end_ms = lib_milli_time() + turn_ms;
     while (user_search_step(running.walk, running.search.text, visit) && !running.search.cut)
-        if (lib_milli_time() >= end_ms) return true;
+        if (time.is_over()) return true;
     sort_found(running.search);
     return false;
 }
 
 void search_here(chan& c, user_search search, const std::function<void(const user_search*)>& done) {
     const auto running = std::make_shared<running_search>(search_begin(std::move(search)));
-    if (!search_turn(*running)) return done(&running->search);
-    running->chan_id = c.id;
-    waiting.push_back(running);
-    kalto_continue_begin();
-    wait_park(c, search_timeout_s, 0, "",
-              [running, done](const wait_answer& answer) { done(answer.ok ? &running->search : nullptr); });
+    cmd_search_in_turns(
+        c, [running](const turn& time) { return search_turn(*running, time); },
+        [running, done](bool complete) { done(complete ? &running->search : nullptr); });
 }
 
 // The master knows nothing of who may reach whom here, nor of what our users hide.
@@ -137,8 +126,7 @@ found_user user_search_result(const user_search& search, const Uinf& user) {
 
 void user_search_local(user_search& search) {
     running_search running = search_begin(std::move(search));
-    while (search_turn(running)) {
-    }
+    search_turn(running, turn());
     search = std::move(running.search);
 }
 
@@ -153,18 +141,6 @@ void user_search_run(chan& c, user_search search, const std::function<void(const
                             take_masters_answer(ours, *everywhere);
                             done(&ours);
                         });
-}
-
-bool user_search_continue() {
-    if (waiting.empty()) return false;
-    const std::shared_ptr<running_search> running = waiting.front().lock();
-    waiting.pop_front();
-    if (!running) return true;
-    if (search_turn(*running))
-        waiting.push_back(running);
-    else
-        wait_command_results(running->chan_id, 0, true, true, "");
-    return true;
 }
 
 std::string user_search_tobf(const user_search& search, bool newer_form) {

@@ -41,7 +41,6 @@ void user_search_local(user_search& search);  // all at once
 // The same in steps between other requests; on a slave the master is asked first. When it takes longer than a moment
 // the request is parked, and its variables are gone when `done` is called. `done` gets null when the time is over.
 void user_search_run(chan& c, user_search search, const std::function<void(const user_search*)>& done);
-bool user_search_continue();  // the background job: one step; false when no search is waiting
 
 std::string user_search_tobf(const user_search& search, bool newer_form);  // the older has no name and address
 // On the master, with for_server, only the question is taken. Nothing when the text is no search.

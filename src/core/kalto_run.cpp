@@ -198,7 +198,7 @@ struct background_job {
 // A job runs only while those above it have no work.
 constexpr background_job background_jobs[] = {
     {"user_prefs_push_continue", user_prefs_push_continue},  // first: an administrator is waiting for it
-    {"user_search_continue", user_search_continue},          // somebody is waiting for it
+    {"turns_continue", turns_continue},                      // most often somebody is waiting for it
     {"item_fts_all_continue", item_fts_all_continue},
     {"users_delete_aged_continue", users_delete_aged_continue},
     {"member_remove_continue", member_remove_continue},

@@ -3,7 +3,6 @@
 
 #include "account/auto_login.h"
 #include "account/invite.h"
-#include "account/user_search.h"
 #include "admin/cmd_direct.h"
 #include "admin/cmd_manager.h"
 #include "admin/install_control.h"
@@ -50,3 +49,4 @@
 #include "web/request.h"
 #include "web/tpl.h"
 #include "web/tpl_docs.h"
+#include "web/turns.h"

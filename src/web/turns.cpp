@@ -1,0 +1,66 @@
+#include "web/turns.h"
+
+#include <deque>
+#include <utility>
+
+#include "base/lib_active.h"
+#include "core/chan.h"
+#include "core/kalto.h"
+#include "web/cmd.h"
+
+namespace {
+
+constexpr int turn_ms = 2;
+constexpr int search_timeout_s = 60;
+
+struct job {
+    turn_work work;
+    wait_ticket asker = {};
+    bool needs_asker = false;
+};
+
+std::deque<job> jobs;  // the next one first
+
+bool take_turn(const turn_work& work) {
+    return work(turn{lib_milli_time() + turn_ms});
+}
+
+void put_off(job rest) {
+    jobs.push_back(std::move(rest));
+    kalto_continue_begin();
+}
+
+}  // namespace
+
+bool turn::is_over() const {
+    return end_ms != INT64_MAX && lib_milli_time() >= end_ms;
+}
+
+void turns_begin(turn_work work) {
+    if (take_turn(work)) put_off({std::move(work)});
+}
+
+bool turns_continue() {
+    if (jobs.empty()) return false;
+    job next = std::move(jobs.front());
+    jobs.pop_front();
+    if (next.needs_asker && !wait_ticket_holder(next.asker)) return true;
+    if (take_turn(next.work))
+        jobs.push_back(std::move(next));
+    else if (wait_ticket_holder(next.asker))
+        wait_command_results(next.asker.chan_id, 0, true, true, "");
+    return true;
+}
+
+void cmd_search_in_turns(chan& c, turn_work work, std::function<void(bool complete)> done) {
+    if (!take_turn(work)) return done(true);
+    put_off({std::move(work), wait_ticket_for(c.id), true});
+    wait_park(c, search_timeout_s, 0, "", [done](const wait_answer& answer) { done(answer.ok); });
+}
+
+void cmd_change_in_turns(chan& c, turn_work work, std::function<void()> done) {
+    if (!take_turn(work)) return done();
+    put_off({std::move(work), wait_ticket_for(c.id)});
+    wait_park(c, 0, 0, "", [done](const wait_answer&) { done(); });
+    c.wait_deadline = 0;  // none
+}
