@@ -259,7 +259,7 @@ constexpr ini_row all[] = {
     {NAMED(users_can_send_email), boolean, "true", "",
      "Whether users can send and forward instant messages to e-mail addresses. Needs smtp_host."},
     {NAMED(instant_message_email_subject), text, "", "A message from Example Chat",
-     "The subject of such mail. Empty gives the program's name followed by Instant Message."},
+     "The subject of such mail, when the message has none of its own. Empty leaves it without one."},
     {NAMED(allow_discussion_email), boolean, "true", "",
      "Whether the members of a discussion group can have its articles mailed to them. Needs smtp_host."},
     {NAMED(allow_discussion_email_posts), integer, "1", "",

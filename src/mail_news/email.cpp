@@ -29,8 +29,11 @@ std::string header_lines(std::string_view from, std::string_view to, std::string
            mime_text_header("Subject", subject) + "\n";
 }
 
-bool queue_mail(std::string_view mail, email_privacy privacy, std::span<const email_attachment> files = {}) {
-    return email_queue(mail, {.give_bounces = ini_true(setting::give_email_bounces), .privacy = privacy}, files);
+bool queue_mail(std::string_view mail, email_privacy privacy, std::span<const email_attachment> files = {},
+                std::optional<int> sender_uid = {}) {
+    return email_queue(
+        mail, {.give_bounces = ini_true(setting::give_email_bounces), .privacy = privacy, .sender_uid = sender_uid},
+        files);
 }
 
 // What stands before, between and after the first two marks.
@@ -67,8 +70,9 @@ std::string encoded_header(std::string_view line) {
 }  // namespace
 
 bool email_message(std::string_view from, std::string_view to, std::string_view subject, std::string_view text,
-                   email_privacy privacy) {
-    return queue_mail(header_lines(from, to, subject) + mime_charset_headers(text) + "\n" + wrapped(text), privacy);
+                   email_privacy privacy, std::optional<int> sender_uid) {
+    return queue_mail(header_lines(from, to, subject) + mime_charset_headers(text) + "\n" + wrapped(text), privacy, {},
+                      sender_uid);
 }
 
 bool email_message_with_attachment(std::string_view from, std::string_view to, std::string_view subject,

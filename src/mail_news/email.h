@@ -2,6 +2,7 @@
 // background. So true means only that it is queued; a refusal comes back to a local sender as an instant message.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -19,6 +20,8 @@ struct email_options {
     bool give_bounces = false;   // the sender hears of a failure
     std::string_view recipient;  // the address that it goes to; when empty, that of the To line
     email_privacy privacy = email_privacy::ordinary;
+    // The user who is to hear of it, or 0 for nobody. When it is not given, the From address is taken for his name.
+    std::optional<int> sender_uid = {};
 };
 
 struct email_attachment {
@@ -34,7 +37,7 @@ bool email_file(const std::string& path);  // bounces as the setting give_email_
 // ---- Mails made of their pieces. Addresses and subject may be outside text; the text is wrapped.
 
 bool email_message(std::string_view from, std::string_view to, std::string_view subject, std::string_view text,
-                   email_privacy privacy = email_privacy::ordinary);
+                   email_privacy privacy = email_privacy::ordinary, std::optional<int> sender_uid = {});
 bool email_message_with_attachment(std::string_view from, std::string_view to, std::string_view subject,
                                    std::string_view text, const email_attachment& file,
                                    email_privacy privacy = email_privacy::ordinary);

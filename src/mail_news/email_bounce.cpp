@@ -8,6 +8,7 @@
 #include "mail_news/email_queue.h"
 #include "mail_news/smtp_words.h"
 #include "messages/umsg_deliver.h"
+#include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/lang.h"
 #include "web/mime64.h"
@@ -23,6 +24,7 @@ bool is_somebody_else(const Uinf& user, std::string_view address, std::string_vi
 }
 
 const Uinf* local_sender(const queued_mail& mail) {
+    if (mail.sender_uid) return uinfo_find(host_id(), *mail.sender_uid);
     const std::string address = lib_extract_email(mail.sender), prefix = ini_smtp_user_base();
     auto [name, domain, has_domain] = str_cut(address, '@');
     if (name.starts_with(prefix)) name.remove_prefix(prefix.size());
@@ -65,7 +67,8 @@ void email_bounce_message(const queued_mail& mail, std::string_view reply) {
     const lang_scope his_language(uinfo_gets(user, user_text::language));
     umessage_parameters report;
     report.from_hid = host_id();
-    report.from_uid = outside_uid;
+    // He is told even when he takes messages only from friends, or from none but the users here.
+    report.from_uid = user_is_not_accepting(user->uid, host_id(), outside_uid, mail.recipient, true) ? 0 : outside_uid;
     report.from_display = mail.recipient;
     report.to_hid = user->hid;
     report.to_uid = user->uid;

@@ -31,6 +31,7 @@ constexpr int later_retry_s = 600;
 // What the sender needs to know of a record. These lines are never transmitted.
 constexpr std::string_view no_bounces_line = "X-Parlevo-Give-Bounces: false";
 constexpr std::string_view recipient_prefix = "X-Parlevo-RCPT-TO: ";
+constexpr std::string_view sender_prefix = "X-Parlevo-Sender: ";
 constexpr std::string_view secret_line = "X-Parlevo-Secret: true";
 constexpr std::string_view refused_prefix = "X-Parlevo-Refused-Since: ";
 
@@ -40,7 +41,7 @@ int64_t unsaved_upto = 0;  // progress that the disk refused; without it a full 
 
 bool is_private(std::string_view line) {
     return line == no_bounces_line || line == secret_line || line.starts_with(recipient_prefix) ||
-           line.starts_with(refused_prefix);
+           line.starts_with(sender_prefix) || line.starts_with(refused_prefix);
 }
 
 bool is_continuation(std::string_view line) {
@@ -179,6 +180,8 @@ private:
         std::string lines = line_open_ ? "\n" : "";
         if (!options_.give_bounces) lines.append(no_bounces_line).append("\n");
         if (!options_.recipient.empty()) lines.append(recipient_prefix).append(options_.recipient).append("\n");
+        if (options_.give_bounces && options_.sender_uid)
+            lines.append(sender_prefix).append(std::to_string(*options_.sender_uid)).append("\n");
         if (options_.privacy == email_privacy::secret) lines.append(secret_line).append("\n");
         str_appendf(lines, "X-Parlevo: %s\n%s: %d\n", outside_header_value(kalto_server_info()).c_str(),
                     smtp_parlevo_count_header(), options_.passes);
@@ -224,6 +227,7 @@ std::optional<queued_mail> read_envelope(const std::string& path, int64_t offset
         folded = lib_stri_begins_with(line, "from:") ? &from : lib_stri_begins_with(line, "to:") ? &to : nullptr;
         if (folded) *folded = value;
         if (line.starts_with(recipient_prefix)) explicit_to = value;
+        if (line.starts_with(sender_prefix)) mail.sender_uid = str_to_int(value);
         if (line.starts_with(refused_prefix)) mail.refused_since = str_to_int64(value);
         if (line == no_bounces_line) mail.give_bounces = false;
         if (line == secret_line) mail.secret = true;

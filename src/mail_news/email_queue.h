@@ -14,6 +14,7 @@ struct queued_mail {
     int64_t offset = 0;                           // of its record
     std::string sender = "<>", recipient = "<>";  // the envelope
     bool give_bounces = true;
+    std::optional<int> sender_uid = {};  // as in email_options
     bool secret = false;
     time_t refused_since = 0;  // its first temporary refusal, once it has stepped back
 };

@@ -50,7 +50,8 @@ std::string send_mail(const std::string& from, const std::string& to) {
         return lang_stringf("%s is not your e-mail address", from.c_str());
     if (!is_plain_address(to)) return lang_stringf("Invalid e-mail address (%s)", to.c_str());
     if (std::string reason = umessage_text_check(text); !reason.empty()) return reason;
-    if (!email_message(lib_format_email(cur.user.display, from), to, form_find("subject"), text))
+    if (!email_message(lib_format_email(cur.user.display, from), to, form_find("subject"), text,
+                       email_privacy::ordinary, cmd_cur_uid()))
         return lang_stringf("Failed to send email to [%s]", to.c_str());
     gmsg(log_id::actions, "Email from %s to \"%s\"\n", cmd_cur_user().c_str(), to.c_str());
     return "";

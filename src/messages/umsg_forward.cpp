@@ -9,12 +9,14 @@
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/lib_wrap.h"
+#include "base/outside.h"
 #include "base/safe.h"
 #include "core/encrypt_lib.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "messages/upcalls.h"
 #include "users/online.h"
+#include "users/user_create.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
@@ -55,6 +57,12 @@ std::vector<email_attachment> mail_attachments(const umessage_parameters& reques
     return files;
 }
 
+// A reminder bears the name of the first sender, who knows nothing of it.
+int who_hears_of_failure(const umessage_parameters& request) {
+    if (request.reminder_created) return request.to_uid;
+    return request.from_hid == host_id() ? std::max(request.from_uid, 0) : 0;
+}
+
 bool umsg_send_email(const mail_head& head, const umessage_parameters& request) {
     const std::string recipient = lib_extract_email_bf_do(head.envelope, text_buffer_size);
     const bool is_one_word = std::ranges::all_of(recipient, [](unsigned char c) { return c > ' '; });
@@ -62,21 +70,30 @@ bool umsg_send_email(const mail_head& head, const umessage_parameters& request) 
     const std::string body = lib_wrap_message(request.text) + "\r\n";
     const std::string charset = request.attachments.empty() ? mime_charset_headers(body) : "";
     return email_queue(header_lines(head, request) + charset + "\n" + body,
-                       {request.email_count, ini_true(setting::give_user_email_bounces), recipient},
+                       {.passes = request.email_count,
+                        .give_bounces = ini_true(setting::give_user_email_bounces),
+                        .recipient = recipient,
+                        .sender_uid = who_hears_of_failure(request)},
                        mail_attachments(request));
-}
-
-std::string named_address(std::string_view display, const std::string& address) {
-    return std::string(str_until(display, "<")) + " <" + address + ">";
 }
 
 enum class name_is { plain, quoted };
 
+// A name that would be read as an address, or as several, is always quoted.
+std::string named_address(std::string_view display, const std::string& address, name_is form) {
+    const std::string name = outside_header_value(str_until(display, "<"));
+    if (form == name_is::plain && name.find_first_of("\"\\,;:@>()[]") == name.npos) return name + " <" + address + ">";
+    return lib_format_email(str_without(name, "\\"), address);
+}
+
 std::string from_line(const umessage_parameters& request, name_is form) {
     const std::string address = umsg_get_from_email(request.from_hid, request.from_uid);
-    if (address.empty()) return request.from_display;
-    if (form == name_is::plain) return named_address(request.from_display, address);
-    return named_address('"' + lib_remove_quotes(str_until(request.from_display, "<")) + '"', address);
+    return address.empty() ? request.from_display : named_address(request.from_display, address, form);
+}
+
+// The names of all who got the message are no list of addresses.
+std::string recipient_name(const umessage_parameters& request, const std::string& his_own) {
+    return request.to_display.empty() || str_contains(request.to_display, ",") ? his_own : request.to_display;
 }
 
 std::string subject_of(const umessage_parameters& request, bool to_phone) {
@@ -91,7 +108,7 @@ std::string sender_for_log(const umessage_parameters& request) {
 
 umessage_result send_to_mailbox(const umessage_parameters& request) {
     const std::string& address = request.address;
-    const std::string& to = request.to_display.empty() ? address : request.to_display;
+    const std::string to = recipient_name(request, address);
     if (!umsg_send_email({address, to, from_line(request, name_is::quoted), subject_of(request, false)}, request))
         return {delivery::failed, lang_stringf("Failed to send email to [%s]", address.c_str())};
     gmsg(log_id::actions, "Instant Message as email from %s to \"%s\"\n", sender_for_log(request).c_str(),
@@ -103,10 +120,12 @@ umessage_result send_to_phone(const umessage_parameters& request) {
     // A negative setting is for gateways that put the sender's address before the text.
     int limit = ini_get_int(setting::phone_max_length);
     if (limit < 0) limit = -limit - static_cast<int>(umsg_get_from_email(request.from_hid, request.from_uid).size());
-    if (std::ssize(request.text) > limit)
+    const auto begins_character = [](char byte) { return (byte & 0xc0) != 0x80; };
+    const int length = static_cast<int>(std::ranges::count_if(request.text, begins_character));
+    if (length > limit)
         return {delivery::failed,
                 lang_stringf("Maximum length for SMS (phone) messages is %d characters. Your message is %d characters.",
-                             limit, static_cast<int>(request.text.size()))};
+                             limit, length)};
 
     const char* number = request.address.c_str();
     const std::optional<std::string> gateway = user_phone_to_email(request.address);
@@ -171,7 +190,8 @@ std::optional<delivery> umsg_forward_copy(const umessage_parameters& request, in
     if (address.empty() || (!to_phone && !(str_contains(address, "@") && user_forward_to_email_add(uid))))
         return std::nullopt;
 
-    const std::string to = named_address(request.to_display, address);
+    const std::string to =
+        named_address(recipient_name(request, user_display(host_id(), uid)), address, name_is::plain);
     gmsg(log_id::actions, "Instant Message as email from %s to [%s] as [%s]\n", sender_for_log(request).c_str(),
          to.c_str(), request.to_display.c_str());
     const bool sent =

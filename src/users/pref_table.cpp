@@ -114,7 +114,7 @@ constexpr pref_row user_prefs[] = {
     {82, "forward_to_email_high_only", flag, both, "false", lang_mark("Forward only messages of high priority"),
      lang_mark("Counts only while messages are forwarded.")},
     {83, "forward_to_email_sent", flag, both, "false", lang_mark("Forward the messages that I send too"),
-     lang_mark("Counts only while messages are forwarded.")},
+     lang_mark("Counts only if messages are forwarded while you are online too.")},
     {84, "forward_to_email_delete", flag, both, "false", lang_mark("Do not keep a message that has been forwarded"),
      lang_mark("You then have it only as an e-mail.")},
     {85, "forward_to_email_address", text, both, "", lang_mark("Forwarding address"),

@@ -154,6 +154,23 @@ TEST_F(MailOut, ALocalSenderHearsOfEveryFinalRefusal) {
     EXPECT_FALSE(contains(messages_of(bob), "namesake"));
 }
 
+TEST_F(MailOut, AUsersMailComesBackToHimWhateverHisAddressAndWhomeverHeAccepts) {
+    server.set("give_email_bounces true\n");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), info(server, "info");
+    ASSERT_TRUE(ann.join() && info.join());
+    ann.send("r_setuser", {{"uid", "1"}, {"email", "info@home.test"}, {"messages_from", "1"}});
+    relay.answer("RCPT", "550 no such user", 2);
+    ann.send("u_send_message", {{"to", "gone@y.test"}, {"message", "Private"}});
+    ann.send("r_send_email", {{"to", "lost@y.test"}, {"text", "Private"}});
+    ASSERT_TRUE(relay.wait_for_command("RSET", 2));
+    EXPECT_EQ(count_of(messages_of(ann), "could not be delivered"), 2);
+    EXPECT_FALSE(contains(messages_of(info), "Private"));
+
+    ann.send("u_send_message", {{"to", "there@y.test"}, {"message", "Hello"}});
+    EXPECT_EQ(relay.wait_for("there@y.test").header("X-Parlevo-Sender"), "");
+}
+
 TEST_F(MailOut, AMailThatWasPutOffForAnHourHoldsUpNobodyAndStillGoes) {
     const std::string stuck = record("a@x.test", "slow@y.test", refused_for(61min));
     server.write(queue_file, stuck + record("a@x.test", "b@y.test"));
