@@ -1,13 +1,12 @@
 // The message store: deliveries per second beside SQLite's inserts of the same rows, and what listing, reading and
 // sending cost in a small mailbox and in a large one. Deliveries pass every check and write the default logs of a
 // detached server, and the time includes saving the summaries.
-// Aims: twice SQLite's rate, and a request that costs at most 1.5 times as much in the large mailbox.
+// Aims: twice SQLite's rate, and at most 1.5 times the cost in the large mailbox. mailbox_bench has the pages.
 #include <sqlite3.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
-#include <filesystem>
 #include <functional>
 #include <utility>
 
@@ -18,7 +17,6 @@
 #include "messages/umsg_list.h"
 #include "messages/umsg_summary.h"
 #include "support/data_dir.h"
-#include "support/test_user.h"
 #include "users/user_table.h"
 #include "users/users_file.h"
 
@@ -133,31 +131,6 @@ void compare(const char* what, int steps, const std::function<void(int uid, int 
     printf("%-44s %9.1f %9.1f %6.2f\n", what, a, b, b / a);
 }
 
-void through_the_server() {
-    test_server server;
-    require(server.start(), "starting the server");
-    test_user users[] = {{server, "user1"}, {server, "user2"}, {server, "user3"}};
-    for (test_user& user : users) require(user.create(), "an account");
-    server.stop();
-    for (const int uid : {small, large})
-        std::filesystem::copy(file_user_dir(uid), server.path("users/u0/" + std::to_string(uid)),
-                              std::filesystem::copy_options::recursive |
-                                  std::filesystem::copy_options::overwrite_existing);
-    require(server.start(), "starting the server again");
-    for (test_user& user : users) require(user.login(), "a login");
-
-    const auto ask = [&](int uid, const char* command, const form_fields& fields, const char* expected) {
-        require(contains(users[uid - 1].send(command, fields).body, expected), command);
-    };
-    compare("the list page", 200, [&](int uid, int) { ask(uid, "read_old_messages", {}, "Lunch"); });
-    compare("the page of a message", 200, [&](int uid, int mid) {
-        ask(uid, "show_msg", {{"mid", std::to_string(mid)}}, text.c_str());
-    });
-    compare("sending one to himself", 25, [&](int uid, int) {
-        ask(uid, "u_send_message", {{"to", users[uid - 1].name}, {"message", text}}, "Sent to");
-    });
-}
-
 void in_the_store() {
     const auto list = [](int uid, int folder) {
         const umsg_query page = {.type = umsg_types::received,
@@ -192,8 +165,6 @@ int main() {
     against_sqlite(dir, "to 20 users in turn", 100, 20);
     against_sqlite(dir, "to 1,000 users in turn", 200, 1'000);
     fill_mailboxes();
-    printf("\n%-44s %9s %9s %6s\n", "microseconds for a request, in a mailbox of", "100", "100,000", "ratio");
-    through_the_server();
     printf("\n%-44s %9s %9s %6s\n", "microseconds in the store alone", "100", "100,000", "ratio");
     in_the_store();
     umsg_free_all();

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <spawn.h>
 #include <sys/ioctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -160,6 +161,19 @@ spawned lib_spawn(std::string_view command, const std::vector<std::string>& envi
 
 spawned lib_spawn_noenv(std::string_view command) {
     return lib_spawn(command, {});
+}
+
+// Unlike fork, posix_spawn takes no longer in a server that has grown large.
+spawned lib_spawn_unheard(const std::vector<std::string>& words) {
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    for (int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        posix_spawn_file_actions_addopen(&files, fd, "/dev/null", O_RDWR, 0);
+    spawned child;
+    const int error = posix_spawn(&child.pid, words.at(0).c_str(), &files, nullptr, pointers_to(words).data(),
+                                  pointers_to({}).data());
+    posix_spawn_file_actions_destroy(&files);
+    return error == 0 ? std::move(child) : not_started(0, strerror(error));
 }
 
 ssize_t spawn_write(int fd, std::string_view bytes) {

@@ -34,6 +34,8 @@ struct spawned {
 // A program that cannot be executed still gives a child: its only output is the reason.
 spawned lib_spawn(std::string_view command, const std::vector<std::string>& environment);  // "NAME=value" each
 spawned lib_spawn_noenv(std::string_view command);
+// Without pipes or environment: it reads and writes /dev/null. Here a program that cannot be executed is a failure.
+spawned lib_spawn_unheard(const std::vector<std::string>& words);  // words[0] is its path
 
 // One write that never waits: fewer bytes, or -1 with EAGAIN, when the child has left 64 KB unread.
 ssize_t spawn_write(int fd, std::string_view bytes);

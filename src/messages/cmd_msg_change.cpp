@@ -1,5 +1,6 @@
 // The commands that change stored messages: flags, trash, folders, attachments, reminders about them.
 #include <algorithm>
+#include <memory>
 
 #include "base/dlib.h"
 #include "base/lib_misc.h"
@@ -8,7 +9,6 @@
 #include "messages/msg_form.h"
 #include "messages/msg_page.h"
 #include "messages/umsg_change.h"
-#include "messages/umsg_list.h"
 #include "messages/upcalls.h"
 #include "users/folders.h"
 #include "web/chains.h"
@@ -16,6 +16,7 @@
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -33,6 +34,17 @@ void answer_outcome(const umsg_outcome& outcome, const std::string& done, int op
     if (outcome.count > 0) return msg_answer(true, done, open_mid);
     msg_answer(false, chosen_mids().empty() ? lang_get("No messages were selected")
                                             : lang_get("That message no longer exists"));
+}
+
+// Goes through all his messages; `done` gives the text for when all went well.
+void sweep_and_answer(chan& c, const std::function<bool(umsg_sweep&, const turn&)>& work,
+                      const std::function<std::string(const umsg_sweep&)>& done) {
+    const auto sweep = std::make_shared<umsg_sweep>(cmd_cur_uid());
+    const auto answer = [sweep, done] {
+        msg_answer(sweep->outcome.ok, sweep->outcome ? done(*sweep) : lang_get("The change could not be saved"));
+    };
+    cmd_change_in_turns(
+        c, [sweep, work](const turn& time) { return work(*sweep, time); }, answer);
 }
 
 // ---- Flags and trash
@@ -86,9 +98,8 @@ void cmd_msg_set_read(chan& c) {
     answer_outcome(outcome, on ? lang_get("Set as read") : lang_get("Set as unread"));
 }
 
-void cmd_empty_trash(chan&) {
-    const bool done = umsg_empty_trash(cmd_cur_uid()).ok;
-    msg_answer(done, done ? lang_get("The trash has been emptied") : lang_get("The change could not be saved"));
+void cmd_empty_trash(chan& c) {
+    sweep_and_answer(c, umsg_empty_trash, [](const umsg_sweep&) { return lang_get("The trash has been emptied"); });
 }
 
 void cmd_delete_broadcasts(chan&) {
@@ -130,22 +141,23 @@ void cmd_move_messages(chan&) {
 }
 
 // Its messages go first: they would turn up in the next folder that is made.
-void cmd_delete_folder(chan&) {
-    const int uid = cmd_cur_uid();
+void cmd_delete_folder(chan& c) {
     const std::optional<msg_folder> folder = form_folder();
     if (!folder) return msg_answer(false, lang_get("No such folder"));
-    const umsg_list inside =
-        umsg_get_list(uid, {.folder = folder->number, .trash = umsg_place::anywhere, .page_size = 0});
-    if (!umsg_modify_list(uid, inside.mids, {.folder = 0}) || !user_folder_name_delete(uid, folder->number - 1))
-        return msg_answer(false, lang_get("The change could not be saved"));
-    msg_answer(true,
-               lang_stringf("The folder %s has been deleted. Its messages are in the inbox.", folder->name.c_str()));
+    const auto work = [number = folder->number](umsg_sweep& sweep, const turn& time) {
+        if (umsg_empty_folder(sweep, number, time)) return true;
+        sweep.outcome.ok = sweep.outcome && user_folder_name_delete(sweep.uid, number - 1);
+        return false;
+    };
+    sweep_and_answer(c, work, [name = folder->name](const umsg_sweep&) {
+        return lang_stringf("The folder %s has been deleted. Its messages are in the inbox.", name.c_str());
+    });
 }
 
 // ---- Attachments
 
-void answer_freed(int64_t bytes, int open_mid) {
-    msg_answer(true, lang_stringf("%s of attachments deleted", lib_bytes_string(bytes).c_str()), open_mid);
+std::string freed_text(int64_t bytes) {
+    return lang_stringf("%s of attachments deleted", lib_bytes_string(bytes).c_str());
 }
 
 void cmd_del_msg_attachment(chan&) {
@@ -158,11 +170,12 @@ void cmd_del_msg_attachment(chan&) {
     const std::string path = umsg_attachment_path(*message, aid);
     if (!lib_exists(path)) return refuse(lang_get("That attachment has been deleted"));
     const int64_t freed = umsg_del_attachment(cmd_cur_uid(), message->mid, aid);
-    lib_exists(path) ? refuse(lang_get("The change could not be saved")) : answer_freed(freed, message->mid);
+    if (lib_exists(path)) return refuse(lang_get("The change could not be saved"));
+    msg_answer(true, freed_text(freed), message->mid);
 }
 
-void cmd_del_all_msg_attachments(chan&) {
-    answer_freed(umsg_del_all_attachments(cmd_cur_uid()), 0);
+void cmd_del_all_msg_attachments(chan& c) {
+    sweep_and_answer(c, umsg_del_all_attachments, [](const umsg_sweep& sweep) { return freed_text(sweep.freed); });
 }
 
 // ---- Reminders

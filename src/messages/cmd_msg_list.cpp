@@ -1,6 +1,6 @@
 // The lists of messages: which there are, searching and paging, their rows.
 #include <algorithm>
-#include <ranges>
+#include <memory>
 #include <utility>
 
 #include "base/lib_misc.h"
@@ -27,6 +27,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -70,7 +71,7 @@ bool is_search(const msg_view& view) {
     return !view.words.empty() || !view.person.empty();
 }
 
-// A search in the inbox goes through everything outside the trash.
+// For the ids up to the first of the next page. A search in the inbox goes through everything outside the trash.
 umsg_query query_of(const msg_view& view) {
     const list_kind* kind = std::ranges::find(list_kinds, view.type, &list_kind::type);
     umsg_query query =
@@ -81,27 +82,63 @@ umsg_query query_of(const msg_view& view) {
     query.in_subject_too = true;
     query.person = view.person;
     query.start_mid = umsg_from_newest;
-    query.page_size = user_message_page_size(cmd_cur_uid());
-    query.page_start = view.page * query.page_size;
-    query.max = query.page_start + query.page_size + 1;
+    query.page_size = 0;
+    query.max = (view.page + 1) * user_message_page_size(cmd_cur_uid()) + 1;
     return query;
 }
 
 struct list_page {
     msg_view view;
-    std::vector<umsg> messages;  // oldest first
+    std::vector<int> mids;  // newest first
     bool has_older;
 };
 
 // A page beyond the end, as when its last message has just been deleted, gives way to the last one.
-list_page read_page(msg_view view) {
-    const int uid = view.type == msg_page::broadcasts ? broadcast_store_uid : cmd_cur_uid();
-    const umsg_query query = query_of(view);
-    umsg_list list = umsg_get_list(uid, query);
-    const int last_page = std::max(int(list.mids.size()) - 1, 0) / query.page_size;
-    if (view.page <= last_page) return {view, std::move(list.messages), last_page > view.page};
-    view.page = last_page;
-    return read_page(view);
+list_page page_among(const std::vector<int>& ascending, msg_view view) {
+    const int size = user_message_page_size(cmd_cur_uid());
+    const int last_page = std::max(int(ascending.size()) - 1, 0) / size;
+    view.page = std::min(view.page, last_page);
+    const auto first = ascending.rbegin() + view.page * size;
+    return {view, {first, view.page < last_page ? first + size : ascending.rend()}, view.page < last_page};
+}
+
+std::vector<umsg> messages_of(const list_page& list) {
+    std::vector<umsg> messages;
+    for (const int mid : list.mids)
+        if (std::optional<umsg> message = umsg_read(msg_store_of(list.view), mid))
+            messages.push_back(std::move(*message));
+    return messages;
+}
+
+list_page whole_list_page(const msg_view& view) {
+    return page_among(umsg_get_list(msg_store_of(view), query_of(view)).mids, view);
+}
+
+// ---- Searches. One reads every message that it passes, so it is made in turns, and the session keeps what it found.
+
+void search(chan& c, const msg_view& view, const std::function<void(const list_page&)>& show) {
+    const auto listing = std::make_shared<umsg_listing>(umsg_listing{msg_store_of(view), query_of(view)});
+    const auto done = [&c, listing, view, show](bool complete) {
+        if (!msg_user_check()) return;
+        if (!complete) return cmd_ok_lang(false, "The search took too long. Try again later");
+        const list_page found = page_among(listing->list.mids, view);
+        if (c.loggedin) c.loggedin->found_page = {msg_view_query(found.view), found.mids, found.has_older};
+        show(found);
+    };
+    cmd_search_in_turns(
+        c, [listing](const turn& time) { return umsg_list_turn(*listing, time); }, done);
+}
+
+std::optional<list_page> found_before(const msg_view& view) {
+    const loggedin_entry* session = cur.chan->loggedin;
+    if (!session || session->found_page.query != msg_view_query(view)) return std::nullopt;
+    return list_page{view, session->found_page.mids, session->found_page.has_older};
+}
+
+list_page page_without_searching(const msg_view& view) {
+    if (!is_search(view)) return whole_list_page(view);
+    const std::optional<list_page> found = found_before(view);
+    return found ? *found : whole_list_page({view.type});
 }
 
 // ---- Rows
@@ -171,7 +208,7 @@ void set_view_vars(const list_page& list, int open_mid) {
     tpl_set_on("message_search_match_all", view.all_words);
     tpl_set_on("is_search", is_search(view));
     tpl_set_on("is_folder", view.type >= msg_page::first_folder);
-    tpl_set_on("has_rows", !list.messages.empty());
+    tpl_set_on("has_rows", !list.mids.empty());
     tpl_set_on("isless", view.page > 0);
     tpl_set_on("ismore", list.has_older);
     set_page_ref("newer_ref", view.page > 0, -1);
@@ -202,19 +239,52 @@ void take_note() {
     tpl_set_on("note_is_bad", session->page_note_is_bad);
 }
 
+void show_with_list(const std::string& page, const list_page& list, int open_mid) {
+    const msg_view& view = list.view;
+    const std::string query = msg_view_query(view);
+    const std::vector<msg_folder> folders = msg_folders();
+    const std::vector<offered_list> lists = offered_lists(folders);
+    for (const offered_list& each : lists)
+        if (each.type == view.type) tpl_set("list_name", each.name);
+    tpl_set_on("has_list", true);
+    set_view_vars(list, open_mid);
+    set_store_vars(query);
+    take_note();
+
+    tpl_set_callback_msg([&] {
+        for (const umsg& each : messages_of(list)) show_row(each, query, open_mid);
+    });
+    const auto show_choices = [&](msg_page lowest) {
+        for (const offered_list& each : lists) {
+            if (each.type < lowest) continue;
+            tpl_set_int("choice", int(each.type));
+            tpl_set("choice_name", each.name);
+            tpl_set_on("is_chosen", each.type == view.type);
+            tpl_show_cb();
+        }
+    };
+    tpl_set_callback1([&] { show_choices(msg_page::news); });
+    tpl_set_callback2([&] { show_choices(msg_page::first_folder); });
+    tpl_show2(page);
+}
+
 void write_for_client(const list_page& list) {
     cmd_hprint_success();
     hprintf("msg_page %d:%d:%d\r\n", int(list.view.type), list.view.page, list.has_older);
-    for (const umsg& each : list.messages | std::views::reverse)
+    for (const umsg& each : messages_of(list))
         if (!hprint(umsg_client_lines(each))) {
             hclear();
             return cmd_ok_lang(false, "The page is too large. Choose fewer messages on a page.");
         }
 }
 
-void show_list(const msg_view& view) {
-    if (cur.is_zelvik_client) return write_for_client(read_page(view));
-    msg_show_with_list("messages.htm", view, form_find_int("rows_beside"));
+void show_page(const list_page& list) {
+    if (cur.is_zelvik_client) return write_for_client(list);
+    show_with_list("messages.htm", list, form_find_int("rows_beside"));
+}
+
+void show_list(chan& c, const msg_view& view) {
+    is_search(view) ? search(c, view, show_page) : show_page(whole_list_page(view));
 }
 
 bool has_news() {
@@ -223,17 +293,17 @@ bool has_news() {
 }
 
 template <int step>
-void cmd_read_old_messages(chan&) {
+void cmd_read_old_messages(chan& c) {
     msg_view view = msg_view_from_form();
     view.page = std::max(view.page + step, 0);
     if (view.type == msg_page::news && form_def("try_others") && !has_news()) view.type = msg_page::all;
     if (user_value_int(cmd_cur_uid(), "web_show_page") != 1 && !cur.is_zelvik_client && !form_def("rows_beside"))
         user_value_set(cmd_cur_uid(), "web_show_page", "1");
-    show_list(view);
+    show_list(c, view);
 }
 
-void cmd_list_broadcasts(chan&) {
-    if (cmd_root_check()) show_list({msg_page::broadcasts});
+void cmd_list_broadcasts(chan& c) {
+    if (cmd_root_check()) show_list(c, {msg_page::broadcasts});
 }
 
 const command_table commands{
@@ -273,35 +343,19 @@ std::string msg_view_ref(const msg_view& view, int open_mid) {
                         : cmd_ref("read_old_messages", "%s", query.c_str());
 }
 
-void msg_show_with_list(const std::string& page, const msg_view& view, int open_mid) {
-    const list_page list = read_page(view);
-    const std::string query = msg_view_query(list.view);
-    const std::vector<msg_folder> folders = msg_folders();
-    const std::vector<offered_list> lists = offered_lists(folders);
-    for (const offered_list& each : lists)
-        if (each.type == view.type) tpl_set("list_name", each.name);
-    tpl_set_on("has_list", true);
-    set_view_vars(list, open_mid);
-    set_store_vars(query);
-    take_note();
-
-    tpl_set_callback_msg([&] {
-        for (const umsg& each : list.messages | std::views::reverse) show_row(each, query, open_mid);
-    });
-    const auto show_choices = [&](msg_page lowest) {
-        for (const offered_list& each : lists) {
-            if (each.type < lowest) continue;
-            tpl_set_int("choice", int(each.type));
-            tpl_set("choice_name", each.name);
-            tpl_set_on("is_chosen", each.type == view.type);
-            tpl_show_cb();
-        }
-    };
-    tpl_set_callback1([&] { show_choices(msg_page::news); });
-    tpl_set_callback2([&] { show_choices(msg_page::first_folder); });
-    tpl_show2(page);
+int msg_store_of(const msg_view& view) {
+    return view.type == msg_page::broadcasts ? broadcast_store_uid : cmd_cur_uid();
 }
 
-void cmd_read_old_messages2(chan&, msg_page page) {
-    if (msg_user_check()) show_list({page});
+void msg_show_with_list(const std::string& page, const msg_view& view, int open_mid) {
+    show_with_list(page, page_without_searching(view), open_mid);
+}
+
+void msg_after_search(chan& c, const msg_view& view, const std::function<void(const msg_view&)>& show) {
+    if (!is_search(view) || found_before(view)) return show(view);
+    search(c, view, [show](const list_page& found) { show(found.view); });
+}
+
+void cmd_read_old_messages2(chan& c, msg_page page) {
+    if (msg_user_check()) show_list(c, {page});
 }

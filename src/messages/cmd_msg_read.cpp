@@ -67,8 +67,8 @@ void set_reply_vars(const umsg& message, const msg_view& view) {
 }
 
 void set_read_unless_told(umsg& message) {
-    if (!message.read && !form_def("no_set_read") && umsg_set_read(message.owner_uid, message.mid, true))
-        message.read = 1;
+    if (message.read || form_def("no_set_read") || !user_value_true(message.owner_uid, "set_read_on_open")) return;
+    if (umsg_set_read(message.owner_uid, message.mid, true)) message.read = 1;
 }
 
 void write_for_client(const umsg& message) {
@@ -76,17 +76,21 @@ void write_for_client(const umsg& message) {
     hprint(umsg_client_lines(message));
 }
 
-void cmd_show_msg(chan&) {
-    const msg_view view = msg_view_from_form();
-    const int uid = view.type == msg_page::broadcasts ? broadcast_store_uid : cmd_cur_uid();
+void show_message(const msg_view& view) {
+    const int uid = msg_store_of(view);
     std::optional<umsg> message = msg_read_or_answer(uid, form_find_int("mid"));
     if (!message) return;
-    if (uid > 0 && user_value_true(uid, "set_read_on_open")) set_read_unless_told(*message);
+    if (uid > 0) set_read_unless_told(*message);
     if (cur.is_zelvik_client) return write_for_client(*message);
     if (msg_is_unsent(*message) && !message->trash) return cmd_show_draft(*message);
     set_message_vars(*message);
     set_reply_vars(*message, view);
     msg_show_with_list("show_msg.htm", view, message->mid);
+}
+
+void cmd_show_msg(chan& c) {
+    const msg_view view = msg_view_from_form();
+    cur.is_zelvik_client ? show_message(view) : msg_after_search(c, view, show_message);
 }
 
 void cmd_show_msg_content(chan& c) {

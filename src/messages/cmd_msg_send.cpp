@@ -18,6 +18,7 @@
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -136,7 +137,8 @@ std::string send_later(umessage_parameters request) {
     return "";
 }
 
-std::string send_broadcast(umessage_parameters request) {
+// It is confirmed when the last of those who are logged in has his copy.
+std::string send_broadcast(chan& c, umessage_parameters request) {
     const int kind = form_find_int("broadcast_type");
     if (kind < int(broadcast_kind::logged_in) || kind > int(broadcast_kind::future))
         return lang_get("Say whom the message is for.");
@@ -146,7 +148,7 @@ std::string send_broadcast(umessage_parameters request) {
     request.broadcast_type = broadcast_kind(kind);
     const umessage_result result = local_send_messagef(request);
     if (!result) return result.text;
-    confirm(result.text);
+    cmd_change_in_turns(c, umsg_broadcast_turn, [text = result.text] { confirm(text); });
     return "";
 }
 
@@ -163,7 +165,7 @@ std::string send_do(chan& c) {
     if ((is_draft || waits) && (is_broadcast || cmd_cur_local_uid() <= 0))
         return lang_get("This message can only be sent at once.");
     if (!is_draft && says_nothing(request)) return lang_get("The message is empty.");
-    if (is_broadcast) return send_broadcast(std::move(request));
+    if (is_broadcast) return send_broadcast(c, std::move(request));
 
     const std::optional<recipient_list> recipients = cmd_parse_incoming_form_recipients();
     if (!recipients) return lang_get("Invalid recipient list");

@@ -2,10 +2,11 @@
 // command that has changed something answers. All is for the current user, who is one of this server.
 #pragma once
 
+#include <functional>
 #include <span>
 
 #include "messages/cmd_msg.h"
-#include "messages/umsg_deliver.h"
+#include "messages/msg_recipients.h"
 
 // ---- Handlers
 
@@ -31,10 +32,14 @@ struct msg_view {
 };
 
 msg_view msg_view_from_form();
+int msg_store_of(const msg_view& view);            // his own, or that of the broadcasts
 std::string msg_view_query(const msg_view& view);  // to be put behind a command, in a link
 std::string msg_view_ref(const msg_view& view, int open_mid = 0);
-// Shows a page that includes msg_list.htm, with that message marked in the list.
+// Shows a page that includes msg_list.htm, with that message marked in the list. It does not search: the list of any
+// search but his last one gives way to the whole list.
 void msg_show_with_list(const std::string& page, const msg_view& view, int open_mid);
+// Makes the search of that view, if it has one, his last. The request may be parked before `show` is called.
+void msg_after_search(chan& c, const msg_view& view, const std::function<void(const msg_view&)>& show);
 
 struct msg_folder {
     int number;  // as messages know it, from 1

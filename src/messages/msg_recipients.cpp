@@ -20,11 +20,23 @@
 
 namespace {
 
+constexpr size_t max_first_addressees = 100;
 constexpr int ugroup_max_depth = 10;
 constexpr int ugroup_max_members_seen = 100'000;
 
 // Stands in the lists of a draft that names nobody: delivery would fill empty lists with the draft's owner.
 const umsg_recipient nobody{.group = 0, .hid = 0, .uid = outside_uid, .display = " "};
+
+// One for each user id.
+recipient_list split_in_step(std::string_view hids, std::string_view uids, std::string_view groups,
+                             std::string_view displays) {
+    const auto next = [](std::string_view& list) { return strtok_alt2(list, ',').value_or(""); };
+    recipient_list list;
+    while (!uids.empty())
+        list.push_back(
+            {str_to_int(next(groups)), str_to_int(next(hids)), str_to_int(next(uids)), std::string(next(displays))});
+    return list;
+}
 
 bool is_same(const umsg_recipient& a, const umsg_recipient& b) {
     if (a.uid != b.uid || (a.group == 0) != (b.group == 0)) return false;
@@ -129,15 +141,12 @@ std::string cmd_full_username(int hid, int uid) {
 
 std::optional<recipient_list> cmd_parse_msg_recipients(std::string_view hids, std::string_view uids,
                                                        std::string_view groups, std::string_view displays) {
-    const std::vector<std::string> hid = str_fields(hids, ','), uid = str_fields(uids, ',');
-    std::vector<std::string> group = str_fields(groups, ','), display = str_fields(displays, ',');
-    if (group.empty()) group.resize(uid.size());
-    if (display.empty()) display.resize(uid.size());
-    if (hid.size() != uid.size() || group.size() != uid.size() || display.size() != uid.size()) return std::nullopt;
-    recipient_list list;
-    for (size_t i = 0; i < uid.size(); i++)
-        list.push_back({str_to_int(group[i]), str_to_int(hid[i]), str_to_int(uid[i]), std::move(display[i])});
-    return list;
+    const auto fits = [&](std::string_view list) {
+        return std::ranges::count(list, ',') == std::ranges::count(uids, ',');
+    };
+    const bool in_step = hids.empty() == uids.empty() && fits(hids) && (groups.empty() || fits(groups)) &&
+                         (displays.empty() || fits(displays));
+    return in_step ? std::optional(split_in_step(hids, uids, groups, displays)) : std::nullopt;
 }
 
 void umsg_set_recipients(umessage_parameters& request, std::span<const umsg_recipient> recipients) {
@@ -165,11 +174,15 @@ void umsg_export_recipients(std::span<const umsg_recipient> recipients,
 }
 
 recipient_list umsg_addressees(const umsg& message) {
-    // The lists of old records and of other senders need not fit together.
-    const auto whole =
-        cmd_parse_msg_recipients(message.real_to_hid, message.real_to_uid, message.real_to_group, message.to_display);
-    recipient_list list = whole ? *whole : umsg_recipients(message);
+    recipient_list list =
+        split_in_step(message.real_to_hid, message.real_to_uid, message.real_to_group, message.to_display);
     std::erase_if(list, [](const umsg_recipient& each) { return each.hid == nobody.hid && each.uid == nobody.uid; });
+    return list;
+}
+
+recipient_list umsg_first_addressees(const umsg& message) {
+    recipient_list list = umsg_addressees(message);
+    list.resize(std::min(list.size(), max_first_addressees));
     return list;
 }
 

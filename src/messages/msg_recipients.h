@@ -6,6 +6,11 @@
 
 #include "messages/umsg_deliver.h"
 
+struct umsg_recipient {
+    int group, hid, uid;  // group is 0 for a user
+    std::string display;
+};
+
 using recipient_list = std::vector<umsg_recipient>;
 
 constexpr size_t ugroup_max_recipients = 1000;
@@ -19,7 +24,9 @@ void umsg_set_recipients(umessage_parameters& request, std::span<const umsg_reci
 // The same lists under the names that forms have for them, for form_add or tpl_set.
 void umsg_export_recipients(std::span<const umsg_recipient> recipients,
                             void (*set)(std::string_view name, std::string_view value));
-recipient_list umsg_addressees(const umsg& message);  // as umsg_recipients; none for a draft that names nobody
+// Those of a record, whose lists need not fit together. None for a draft that names nobody.
+recipient_list umsg_addressees(const umsg& message);
+recipient_list umsg_first_addressees(const umsg& message);  // at most 100: for the logs and the lists of friends
 
 // ---- Of the current user
 

@@ -5,7 +5,7 @@
 #include <functional>
 #include <span>
 
-#include "messages/umsg_deliver.h"
+#include "messages/msg_recipients.h"
 
 struct chan;
 

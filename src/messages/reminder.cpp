@@ -20,13 +20,13 @@
 #include "messages/umsg_summary.h"
 #include "users/user_table.h"
 #include "web/lang.h"
+#include "web/turns.h"
 
 namespace {
 
 constexpr uint32_t version_complete = 1, version_incomplete = 0;
 constexpr size_t head_bytes = 4, slot_bytes = 12;
-constexpr int most_sent_per_second = 200;
-constexpr int most_users_searched_per_second = 1000;
+constexpr int users_searched_at_once = 20;
 
 struct reminder_key {
     time_t due;
@@ -42,6 +42,7 @@ struct reminder_list {
     size_t slot_count = 0;
     int next_uid_to_search = 0;  // while the list is being gathered from the stores
     bool has_lost_a_write = false;
+    bool is_at_work = false;  // in turns
 } reminders;
 
 // ---- The file
@@ -82,7 +83,7 @@ void gather_some() {
         return true;
     };
     int& next = reminders.next_uid_to_search;
-    next = user_for_each_local(gather, false, next, most_users_searched_per_second);
+    next = user_for_each_local(gather, false, next, users_searched_at_once);
     if (next == 0 && !reminders.has_lost_a_write) write_version(version_complete);
 }
 
@@ -102,21 +103,24 @@ reminder_result remind_owner(const umsg& reminder, umessage_parameters request) 
 }
 
 reminder_result send_delayed(const umsg& reminder, umessage_parameters request) {
+    const bool lacks_files = request.attachments.size() < reminder.attachments.size();
     const recipient_list recipients = umsg_addressees(reminder);
     for (const umsg_recipient& each : recipients) {
         const bool is_our_group = each.group > 0 && each.hid == host_id();
         const std::string refusal = is_our_group ? ugroup_send_check(each.uid, host_id(), reminder.owner_uid) : "";
         if (!refusal.empty()) return {false, refusal};
     }
-    reminder_result result;
+    bool delivered = false;
+    std::vector<std::string> troubles;
     cmd_deliver_messages(nullptr, std::move(request), recipients, [&](const auto& sent, const send_outcome& outcome) {
-        result.delivered = !outcome.reached.empty();
-        if (!result.delivered || outcome.code == delivery::partial) result.trouble = outcome.text;
-        if (!result.delivered) return;
+        delivered = !outcome.reached.empty();
+        if (!delivered || outcome.code == delivery::partial) troubles.push_back(outcome.text);
+        if (!delivered) return;
+        if (lacks_files) troubles.push_back(lang_get("Original message attachment has been deleted"));
         if (const umessage_result copy = umsg_keep_sent_copy(sent, outcome.reached); !copy)
-            result.trouble += (result.trouble.empty() ? "" : "\n") + copy.text;
+            troubles.push_back(copy.text);
     });
-    return result;
+    return {delivered, str_join(troubles, "\n")};
 }
 
 void tell_owner(const umsg& reminder, const reminder_result& result) {
@@ -158,6 +162,24 @@ void send_reminder(const reminder_key& key) {
     }
 }
 
+// False when none is due.
+bool send_first() {
+    if (reminders.slot_of.empty()) return false;
+    const reminder_key first = reminders.slot_of.begin()->first;
+    if (first.due > time_now()) return false;
+    send_reminder(first);
+    reminder_del(first.uid, first.mid, first.due);
+    return true;
+}
+
+bool reminder_turn(const turn& time) {
+    do {
+        if (reminders.next_uid_to_search > 0) gather_some();
+        reminders.is_at_work = send_first() || reminders.next_uid_to_search > 0;
+    } while (reminders.is_at_work && !time.is_over());
+    return reminders.is_at_work;
+}
+
 }  // namespace
 
 void reminder_init() {
@@ -196,11 +218,5 @@ void reminder_del(int uid, int mid, time_t due) {
 }
 
 void reminder_process() {
-    if (reminders.next_uid_to_search > 0) gather_some();
-    for (int sent = 0; sent < most_sent_per_second && !reminders.slot_of.empty(); sent++) {
-        const reminder_key first = reminders.slot_of.begin()->first;
-        if (first.due > time_now()) break;
-        send_reminder(first);
-        reminder_del(first.uid, first.mid, first.due);
-    }
+    if (!reminders.is_at_work) turns_begin(reminder_turn);
 }

@@ -15,4 +15,4 @@ void reminder_add(int uid, int mid, time_t due);
 void reminder_del(int uid, int mid, time_t due);
 bool reminder_list_full();
 
-void reminder_process();  // every second: delivers those that are due, earliest first
+void reminder_process();  // every second: delivers those that are due, earliest first and in turns

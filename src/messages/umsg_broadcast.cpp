@@ -1,6 +1,7 @@
 #include "messages/umsg_broadcast.h"
 
 #include <algorithm>
+#include <deque>
 
 #include "base/lang_mark.h"
 #include "base/lib_misc.h"
@@ -10,7 +11,9 @@
 #include "users/friends.h"
 #include "users/loggedin.h"
 #include "users/user_rights.h"
+#include "users/user_table.h"
 #include "web/lang.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -20,6 +23,13 @@ constexpr const char* kind_names[] = {
     lang_mark("All existing and future users"),
     lang_mark("All new users that will be created"),
 };
+
+struct handout {
+    umsg broadcast;
+    std::vector<int> uids;  // who were logged in when it was sent, and are still to get it
+};
+
+std::deque<handout> handouts;  // oldest first, as last_bid must only grow
 
 umsg copy_for(int uid, const umsg& broadcast) {
     umsg copy = broadcast;
@@ -48,6 +58,11 @@ bool umsg_give_broadcast(const umsg& broadcast, int uid) {
     return umsg_add(copy, uid) != delivery::failed;
 }
 
+void hand_out(const umsg& broadcast, int uid) {
+    if (uinfo_find(host_id(), uid) && umsg_give_broadcast(broadcast, uid))
+        umsg_change_summary(uid).last_bid = broadcast.mid;
+}
+
 // One that his store could not take is offered again the next time.
 void give_those_since_last(int uid, broadcast_kind wanted, broadcast_kind also_wanted) {
     const int considered = umsg_get_summary(uid).last_bid, last = umsg_get_summary(broadcast_store_uid).last_mid;
@@ -68,13 +83,29 @@ std::string user_broadcast_type_name(int kind) {
 }
 
 int umsg_give_broadcast_to_loggedin_users(const umsg& broadcast) {
-    const std::vector<int> uids = loggedin_uids();
-    for (const int uid : uids)
-        if (umsg_give_broadcast(broadcast, uid)) umsg_change_summary(uid).last_bid = broadcast.mid;
-    return static_cast<int>(uids.size());
+    handouts.push_back({broadcast, loggedin_uids()});
+    const int count = static_cast<int>(handouts.back().uids.size());
+    turns_begin(umsg_broadcast_turn);
+    return count;
+}
+
+bool umsg_broadcast_turn(const turn& time) {
+    while (!handouts.empty()) {
+        for (auto& [broadcast, uids] = handouts.front(); !uids.empty();) {
+            const int uid = uids.back();
+            uids.pop_back();
+            hand_out(broadcast, uid);
+            if (time.is_over()) return true;
+        }
+        handouts.pop_front();
+    }
+    return false;
 }
 
 void user_loggedin_now_give_broadcasts(int uid) {
+    // One who logs in again while he waits for a copy would get it twice, or not at all.
+    for (handout& each : handouts)
+        if (std::erase(each.uids, uid) > 0) hand_out(each.broadcast, uid);
     give_those_since_last(uid, broadcast_kind::existing, broadcast_kind::existing_and_future);
 }
 

@@ -130,16 +130,24 @@ bucket_ptr open_if_it_holds(int uid, int mid, const state_test& wanted) {
     return std::ranges::any_of(states->second, std::cref(wanted)) ? umsg_bucket_open(uid, mid) : nullptr;
 }
 
-void walk(int uid, int lowest, int highest, int step, const state_test& wanted, const slot_visitor& visit) {
+int walk(int uid, int lowest, int highest, int step, const state_test& wanted, const slot_visitor& visit,
+         const turn& time) {
+    lowest = std::max(lowest, 1);
     highest = std::min(highest, umsg_highest_mid);
-    const auto within = [&](int mid) { return mid >= std::max(lowest, 1) && mid <= highest; };
-    for (int mid = step > 0 ? std::max(lowest, 1) : highest; within(mid);) {
+    const auto within = [&](int mid) { return mid >= lowest && mid <= highest; };
+    const auto go_on_with = [&](int mid) { return within(mid) ? mid : 0; };
+    for (int mid = step > 0 ? lowest : highest; within(mid);) {
         const int next_bucket = bucket_first_mid(mid) + (step > 0 ? bucket_slots : -1);
-        if (const bucket_ptr bucket = open_if_it_holds(uid, mid, wanted))
-            for (; mid != next_bucket && within(mid); mid += step)
-                if (bucket->is_live(mid) && wanted(bucket->state(mid)) && !visit(*bucket, mid)) return;
+        const bucket_ptr bucket = open_if_it_holds(uid, mid, wanted);
+        for (; bucket && mid != next_bucket && within(mid); mid += step) {
+            if (!bucket->is_live(mid) || !wanted(bucket->state(mid))) continue;
+            if (!visit(*bucket, mid)) return 0;
+            if (time.is_over()) return go_on_with(mid + step);
+        }
         mid = next_bucket;
+        if (time.is_over()) return go_on_with(mid);
     }
+    return 0;
 }
 
 }  // namespace
@@ -350,12 +358,14 @@ bool umsg_bucket_remove(int uid, int mid) {
     return mem_remove(file_msg_dat(uid, mid));
 }
 
-void umsg_walk_up(int uid, int lowest_mid, int highest_mid, const state_test& wanted, const slot_visitor& visit) {
-    walk(uid, lowest_mid, highest_mid, 1, wanted, visit);
+int umsg_walk_up(int uid, int lowest_mid, int highest_mid, const state_test& wanted, const slot_visitor& visit,
+                 const turn& time) {
+    return walk(uid, lowest_mid, highest_mid, 1, wanted, visit, time);
 }
 
-void umsg_walk_down(int uid, int lowest_mid, int highest_mid, const state_test& wanted, const slot_visitor& visit) {
-    walk(uid, lowest_mid, highest_mid, -1, wanted, visit);
+int umsg_walk_down(int uid, int lowest_mid, int highest_mid, const state_test& wanted, const slot_visitor& visit,
+                   const turn& time) {
+    return walk(uid, lowest_mid, highest_mid, -1, wanted, visit, time);
 }
 
 void umsg_buckets_close() {

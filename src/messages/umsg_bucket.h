@@ -11,6 +11,7 @@
 
 #include "base/safe_file.h"
 #include "messages/umsg.h"
+#include "web/turns.h"
 
 constexpr int bucket_slots = 500;
 
@@ -90,10 +91,13 @@ bool umsg_bucket_remove(int uid, int mid);
 
 // Visit the messages from lowest_mid to highest_mid that are in a wanted state, until the visitor says false. He may
 // change them. A bucket without any is read only the first time; after that it is passed in no time.
+// When the turn is over before the walk, they give the id with which to go on; else 0.
 using state_test = std::function<bool(const umsg_state&)>;
 using slot_visitor = std::function<bool(umsg_bucket&, int mid)>;
-void umsg_walk_up(int uid, int lowest_mid, int highest_mid, const state_test& wanted, const slot_visitor& visit);
-void umsg_walk_down(int uid, int lowest_mid, int highest_mid, const state_test& wanted, const slot_visitor& visit);
+int umsg_walk_up(int uid, int lowest_mid, int highest_mid, const state_test& wanted, const slot_visitor& visit,
+                 const turn& time = {});
+int umsg_walk_down(int uid, int lowest_mid, int highest_mid, const state_test& wanted, const slot_visitor& visit,
+                   const turn& time = {});
 
 constexpr bool umsg_any_state(const umsg_state&) {
     return true;

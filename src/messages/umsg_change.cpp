@@ -1,14 +1,14 @@
 #include "messages/umsg_change.h"
 
 #include <algorithm>
-#include <limits>
 
-#include "base/lib_file.h"
 #include "base/lib_misc.h"
+#include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "messages/reminder.h"
 #include "messages/umsg_count.h"
 #include "messages/umsg_deliver.h"
+#include "messages/umsg_files.h"
 #include "messages/upcalls.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
@@ -17,13 +17,6 @@
 namespace {
 
 constexpr time_t day_s = 86'400;
-
-// The bytes that it held.
-int64_t remove_attachment_file(int uid, int mid, int n) {
-    const std::string path = file_user_attachment_name(uid, mid, n);
-    const int64_t size = lib_disk_file_size(path);
-    return mem_remove(path) ? size : 0;
-}
 
 // When it was last changed, but a reminder keeps its due time and a sent copy, until the trash, its send time.
 time_t new_index_time(const umsg_slot& before, const umsg_change& change) {
@@ -93,7 +86,7 @@ void store_edit::apply(umsg_bucket& bucket, int mid) {
     if (after.live) {
         umsg_count_in(summary, mid, after);
     } else {
-        for (int n = 0; n < before.num_attachments; n++) summary.quota_used -= remove_attachment_file(uid_, mid, n);
+        for (int n = 0; n < before.num_attachments; n++) umsg_remove_file(uid_, mid, n);
         if (bucket.live_count() == 0 && umsg_bucket_remove(uid_, mid)) summary.quota_used -= bucket.size();
     }
     if (is_pending_reminder(before) && !is_pending_reminder(after)) reminder_del(uid_, mid, before.time);
@@ -120,19 +113,25 @@ void store_edit::log(int mid, const umsg_slot& before, const umsg_slot& after) c
         gmsg(umsg_logs, "Instant Message. User %s - moved message #%d to folder %d\n", user, mid, after.folder_num);
 }
 
-// ---- By age
+// ---- Sweeps
 
-// Changes the messages of one kind from its first on, up to one that is not older than the limit or is protected.
-umsg_outcome change_older(int uid, const umsg_kind& kind, time_t limit, const umsg_change& change) {
-    store_edit edit(uid, change, true);
-    const umsg_summary& summary = umsg_get_summary(uid);
-    umsg_walk_up(uid, summary.*kind.first_id, summary.last_mid, kind.holds, [&](umsg_bucket& bucket, int mid) {
-        const umsg_slot slot = bucket.slot(mid);
-        if (slot.time >= limit || (slot.marked && !slot.trash)) return false;
+void add_outcome(umsg_sweep& sweep, const umsg_outcome& some) {
+    sweep.outcome = {sweep.outcome.ok && some.ok, sweep.outcome.count + some.count};
+}
+
+bool sweep_on(umsg_sweep& sweep, const state_test& wanted, const slot_visitor& visit, const turn& time) {
+    sweep.next_mid = umsg_walk_up(sweep.uid, sweep.next_mid, sweep.last_mid, wanted, visit, time);
+    return sweep.next_mid != 0;
+}
+
+bool change_all(umsg_sweep& sweep, const state_test& wanted, store_edit edit, const turn& time) {
+    const auto apply = [&](umsg_bucket& bucket, int mid) {
         edit.apply(bucket, mid);
         return true;
-    });
-    return edit.finish();
+    };
+    const bool more = sweep_on(sweep, wanted, apply, time);
+    add_outcome(sweep, edit.finish());
+    return more && sweep.outcome;
 }
 
 struct age_rule {
@@ -148,12 +147,43 @@ const age_rule age_rules[] = {
     {"auto_del_trash", "auto_del_trash_time", "del_trash", &umsg_age_limits::trash, umsg_kind_trash, {.remove = true}},
 };
 
+// From the first of the rule's kind on, up to one that is not older than the limit or is protected. What it changes
+// leaves that kind, so the next turn begins where this one ends.
+bool change_older(umsg_sweep& sweep, const age_rule& rule, time_t limit, const turn& time) {
+    const umsg_summary& summary = umsg_get_summary(sweep.uid);
+    if (const time_t oldest = summary.*rule.kind.first_time; oldest <= 0 || oldest >= limit) return false;
+    store_edit edit(sweep.uid, rule.change, true);
+    const auto apply = [&](umsg_bucket& bucket, int mid) {
+        const umsg_slot slot = bucket.slot(mid);
+        if (slot.time >= limit || (slot.marked && !slot.trash)) return false;
+        edit.apply(bucket, mid);
+        return true;
+    };
+    sweep.next_mid = summary.*rule.kind.first_id;
+    const bool more = sweep_on(sweep, rule.kind.holds, apply, time);
+    add_outcome(sweep, edit.finish());
+    return more && sweep.outcome;
+}
+
+void tell_client(int uid, const umsg_age_limits& limits) {
+    for (const age_rule& rule : age_rules)
+        if (limits.*rule.limit > 0) user_xmsg_add(host_id(), uid, rule.notice, std::to_string(limits.*rule.limit));
+}
+
 std::vector<int> users_to_tidy;  // the next one last
 
 umsg_outcome modify_and_tell(int uid, int mid, const umsg_change& change, const char* notice, bool notify) {
     const umsg_outcome outcome = umsg_modify_one(uid, mid, change);
     if (outcome && notify) user_xmsg_add(host_id(), uid, notice, std::to_string(mid));
     return outcome;
+}
+
+// The recipients too: a draft, a delayed message or a reply to all would go to whoever has the old id now.
+void renumber(umsg& message, int old_hid, int new_hid) {
+    if (message.from_hid == old_hid) message.from_hid = new_hid;
+    std::vector<std::string> hids = str_fields(message.real_to_hid, ',');
+    std::ranges::replace(hids, std::to_string(old_hid), std::to_string(new_hid));
+    message.real_to_hid = str_join(hids, ",");
 }
 
 }  // namespace
@@ -181,16 +211,12 @@ umsg_outcome umsg_set_read(int uid, int mid, bool read) {
 }
 
 umsg_outcome umsg_set_read_between(int uid, int first_mid, int last_mid) {
-    const umsg_summary& summary = umsg_get_summary(uid);
-    store_edit edit(uid, {.read = true});
-    umsg_walk_up(
-        uid, std::max(first_mid, umsg_summary_first_mid(summary)), std::min(last_mid, summary.last_mid),
-        [](const umsg_state& message) { return !message.read; },
-        [&](umsg_bucket& bucket, int mid) {
-            edit.apply(bucket, mid);
-            return true;
-        });
-    return edit.finish();
+    umsg_sweep sweep(uid);
+    sweep.next_mid = std::max(sweep.next_mid, first_mid);
+    sweep.last_mid = std::min(sweep.last_mid, last_mid);
+    const auto is_unread = [](const umsg_state& message) { return !message.read; };
+    change_all(sweep, is_unread, store_edit(uid, {.read = true}), turn());
+    return sweep.outcome;
 }
 
 umsg_outcome umsg_set_read_time(int uid, int mid, time_t time) {
@@ -217,20 +243,45 @@ umsg_outcome umsg_delete2(int uid, int mid, bool notify) {
     return modify_and_tell(uid, mid, {.remove = true}, "del_msg", notify);
 }
 
-umsg_outcome umsg_del_old(int uid, const umsg_age_limits& limits) {
-    const umsg_summary& summary = umsg_get_summary(uid);
-    umsg_outcome all;
-    for (const age_rule& rule : age_rules) {
-        const time_t oldest = summary.*rule.kind.first_time;
-        if (oldest <= 0 || oldest >= limits.*rule.limit) continue;
-        const umsg_outcome some = change_older(uid, rule.kind, limits.*rule.limit, rule.change);
-        all = {all.ok && some.ok, all.count + some.count};
-    }
-    return all;
+int64_t umsg_del_attachment(int uid, int mid, int n) {
+    const bucket_ptr bucket = umsg_bucket_open(uid, mid);
+    if (!bucket || !bucket->is_live(mid) || n < 0 || n >= bucket->slot(mid).num_attachments) return 0;
+    return umsg_change_summary(uid).unreadable ? 0 : umsg_remove_file(uid, mid, n);
 }
 
-umsg_outcome umsg_empty_trash(int uid) {
-    return change_older(uid, umsg_kind_trash, std::numeric_limits<time_t>::max(), {.remove = true});
+umsg_sweep::umsg_sweep(int owner)
+    : uid(owner), next_mid(umsg_summary_first_mid(umsg_get_summary(owner))),
+      last_mid(umsg_get_summary(owner).last_mid) {
+    outcome.ok = !umsg_get_summary(owner).unreadable;
+}
+
+bool umsg_empty_trash(umsg_sweep& sweep, const turn& time) {
+    return change_all(sweep, umsg_kind_trash.holds, store_edit(sweep.uid, {.remove = true}), time);
+}
+
+bool umsg_empty_folder(umsg_sweep& sweep, int folder, const turn& time) {
+    const auto is_inside = [&](const umsg_state& message) { return message.folder_num == folder; };
+    return change_all(sweep, is_inside, store_edit(sweep.uid, {.folder = 0}), time);
+}
+
+// The copies of broadcasts have no files of their own, and so lose none.
+bool umsg_del_all_attachments(umsg_sweep& sweep, const turn& time) {
+    const auto remove_all = [&](umsg_bucket& bucket, int mid) {
+        for (int n = 0; n < bucket.slot(mid).num_attachments; n++) {
+            const int64_t freed = umsg_del_attachment(sweep.uid, mid, n);
+            if (freed > 0)
+                imsg("deleting all attachments for user %d - remove(%s)\n", sweep.uid,
+                     file_user_attachment_name(sweep.uid, mid, n).c_str());
+            sweep.freed += freed;
+        }
+        return true;
+    };
+    return sweep_on(sweep, umsg_any_state, remove_all, time);
+}
+
+bool umsg_del_old(umsg_sweep& sweep, const umsg_age_limits& limits, const turn& time) {
+    return std::ranges::any_of(
+        age_rules, [&](const age_rule& rule) { return change_older(sweep, rule, limits.*rule.limit, time); });
 }
 
 void umsg_del_old_now(int uid, bool notify) {
@@ -238,9 +289,11 @@ void umsg_del_old_now(int uid, bool notify) {
     for (const age_rule& rule : age_rules)
         if (user_value_true(uid, rule.preference))
             limits.*rule.limit = time_now() - user_value_int(uid, rule.days_preference) * day_s;
-    if (umsg_del_old(uid, limits).count == 0 || !notify) return;
-    for (const age_rule& rule : age_rules)
-        if (limits.*rule.limit > 0) user_xmsg_add(host_id(), uid, rule.notice, std::to_string(limits.*rule.limit));
+    turns_begin([limits, notify, sweep = umsg_sweep(uid)](const turn& time) mutable {
+        if (umsg_del_old(sweep, limits, time)) return true;
+        if (notify && sweep.outcome.count > 0) tell_client(sweep.uid, limits);
+        return false;
+    });
 }
 
 void user_loggedin_del_old_messages_begin() {
@@ -259,33 +312,6 @@ bool user_auto_del_testing() {
     return false;
 }
 
-int64_t umsg_del_attachment(int uid, int mid, int n) {
-    const bucket_ptr bucket = umsg_bucket_open(uid, mid);
-    if (!bucket || !bucket->is_live(mid) || n < 0 || n >= bucket->slot(mid).num_attachments) return 0;
-    umsg_summary& summary = umsg_change_summary(uid);
-    const int64_t freed = summary.unreadable ? 0 : remove_attachment_file(uid, mid, n);
-    summary.quota_used -= freed;
-    return freed;
-}
-
-// The copies of broadcasts have no files of their own, and so lose none.
-int64_t umsg_del_all_attachments(int uid) {
-    const umsg_summary& summary = umsg_get_summary(uid);
-    int64_t total = 0;
-    const auto remove_all = [&](umsg_bucket& bucket, int mid) {
-        for (int n = 0; n < bucket.slot(mid).num_attachments; n++) {
-            const int64_t freed = umsg_del_attachment(uid, mid, n);
-            if (freed > 0)
-                imsg("deleting all attachments for user %d - remove(%s)\n", uid,
-                     file_user_attachment_name(uid, mid, n).c_str());
-            total += freed;
-        }
-        return true;
-    };
-    umsg_walk_up(uid, umsg_summary_first_mid(summary), summary.last_mid, umsg_any_state, remove_all);
-    return total;
-}
-
 bool umsg_change_hid(int uid, int old_hid, int new_hid) {
     if (umsg_get_summary(uid).unreadable) return false;
     const std::vector<int> buckets = umsg_buckets_on_disk(uid);
@@ -299,7 +325,7 @@ bool umsg_change_hid(int uid, int old_hid, int new_hid) {
         const bucket_ptr bucket = umsg_bucket_open(uid, first_mid);
         if (!bucket) continue;
         const std::optional<int64_t> new_size = bucket->rewrite([&](umsg& message) {
-            if (message.from_hid == old_hid) message.from_hid = new_hid;
+            renumber(message, old_hid, new_hid);
             written++;
         });
         ok &= new_size.has_value();

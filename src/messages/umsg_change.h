@@ -7,6 +7,8 @@
 #include <optional>
 #include <span>
 
+struct turn;
+
 // What is not named stays:  umsg_modify_one(uid, mid, {.read = true})
 struct umsg_change {
     bool remove = false;  // for good, with its attachments
@@ -37,6 +39,24 @@ umsg_outcome umsg_restore(int uid, int mid);
 umsg_outcome umsg_trash2(int uid, int mid, bool notify);
 umsg_outcome umsg_delete2(int uid, int mid, bool notify);
 
+// The bytes that were freed. The message goes on listing its attachments.
+int64_t umsg_del_attachment(int uid, int mid, int n);  // n counts from 0
+
+// ---- Through a whole store, in turns (web/turns.h). Each is false when it has come to its end, or the disk refuses.
+
+struct umsg_sweep {
+    explicit umsg_sweep(int owner);
+
+    int uid;
+    int next_mid, last_mid;  // what arrives after its beginning is left alone
+    umsg_outcome outcome;
+    int64_t freed = 0;  // by umsg_del_all_attachments
+};
+
+bool umsg_empty_trash(umsg_sweep& sweep, const turn& time);
+bool umsg_empty_folder(umsg_sweep& sweep, int folder, const turn& time);  // into the default folder
+bool umsg_del_all_attachments(umsg_sweep& sweep, const turn& time);
+
 // ---- By age. Each kind is walked by id, up to the first that is too new or, outside the trash, marked.
 
 struct umsg_age_limits {
@@ -44,22 +64,16 @@ struct umsg_age_limits {
     time_t trash = 0;           // what has lain there since before is deleted
 };
 
-umsg_outcome umsg_del_old(int uid, const umsg_age_limits& limits);
-umsg_outcome umsg_empty_trash(int uid);
-void umsg_del_old_now(int uid, bool notify);  // by the user's preferences
+bool umsg_del_old(umsg_sweep& sweep, const umsg_age_limits& limits, const turn& time);
+void umsg_del_old_now(int uid, bool notify);  // by the user's preferences; much of it goes on in the background
 
 void user_loggedin_del_old_messages_begin();
 bool user_loggedin_del_old_messages_continue();  // one user; false when there was none left
 bool user_auto_del_testing();                    // a switch for tests, off in a release
 
-// ---- Attachment files. Both give the bytes that were freed; the messages go on listing their attachments.
+// ---- At once, while nobody is served
 
-int64_t umsg_del_attachment(int uid, int mid, int n);  // n counts from 0
-int64_t umsg_del_all_attachments(int uid);
-
-// ---- Whole stores
-
-// Writes every bucket anew, without the records of deleted messages and with that host's senders renumbered.
+// Writes every bucket anew, without the records of deleted messages and with that host's users renumbered.
 // A bucket that cannot be replaced stays as it is.
 [[nodiscard]] bool umsg_change_hid(int uid, int old_hid, int new_hid);
 [[nodiscard]] bool umsg_clear_deleted(int uid);

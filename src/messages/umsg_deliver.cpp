@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
@@ -11,11 +10,13 @@
 #include "core/ini.h"
 #include "core/kalto_alert.h"
 #include "core/tcplib.h"
+#include "messages/msg_recipients.h"
 #include "messages/msg_send.h"
 #include "messages/reminder.h"
 #include "messages/sendmsg.h"
 #include "messages/umsg_broadcast.h"
 #include "messages/umsg_change.h"
+#include "messages/umsg_files.h"
 #include "messages/umsg_forward.h"
 #include "messages/umsg_summary.h"
 #include "messages/upcalls.h"
@@ -233,40 +234,11 @@ void copy_state(const umessage_parameters& request, umsg& m) {
     if (m.owner_uid == broadcast_store_uid) m.read = static_cast<int>(request.broadcast_type);
 }
 
-// The files of a message that is on its way: unless it is stored, they go again.
-class attachment_files {
-public:
-    attachment_files(int uid, int mid) : uid_(uid), mid_(mid) {}
-    attachment_files(const attachment_files&) = delete;
-    ~attachment_files() {
-        for (const std::string& path : paths_) mem_remove(path);
-    }
-
-    [[nodiscard]] bool add(std::string_view data) {
-        const std::string path = file_user_attachment_name(uid_, mid_, static_cast<int>(paths_.size()));
-        umsg_change_summary(uid_);  // before the files, so that a crash cannot leave them uncounted
-        lib_mkdir(path);
-        if (!lib_file_write(path, data)) return false;
-        paths_.push_back(path);
-        robot_virus_scan(path);
-        return true;
-    }
-
-    void keep() {
-        for (const std::string& path : paths_) user_file_quota_add(uid_, lib_disk_file_size(path));
-        paths_.clear();
-    }
-
-private:
-    int uid_, mid_;
-    std::vector<std::string> paths_;
-};
-
 void note_contact(const umsg& message) {
     if (message.type != umsg_type::sent)
         return user_friend_contacted(message.owner_uid, message.from_hid, message.from_uid, message.from_display,
                                      time_now());
-    for (const umsg_recipient& each : umsg_recipients(message))
+    for (const umsg_recipient& each : umsg_first_addressees(message))
         if (each.group == 0) user_friend_contacted(message.owner_uid, each.hid, each.uid, each.display, time_now());
 }
 
@@ -286,7 +258,7 @@ umessage_result store(const umessage_parameters& request, int uid) {
     if (refusal why = check_quota(request, message)) return refused(*why);
     if (!kalto_disk_space_ok_to_add(std::ssize(message.text) + attached_bytes(message)))
         return refused(lang_get("Server free disk space is too low for this message. Try again later."));
-    attachment_files files(uid, message.mid);
+    umsg_new_files files(uid, message.mid);
     for (const umessage_attachment& each : request.attachments)
         if (!files.add(each.data)) return refused(lang_get("Failed to save attachment file\n"));
 

@@ -94,13 +94,4 @@ void umsg_deliver_log_only1(bool on);
 std::string umsg_log_user_short(int uid);
 std::string umsg_log_user(int hid, int uid, std::string_view display);
 std::string umsg_log_group(int hid, int gid, std::string_view display);
-
-// ---- The recipient lists of a message
-
-struct umsg_recipient {
-    int group, hid, uid;  // group is 0 for a user
-    std::string display;
-};
-
-std::vector<umsg_recipient> umsg_recipients(const umsg& message);  // the four lists in step; the first 100
 std::string cmd_get_msg_recipients_for_logging(const umsg& message);

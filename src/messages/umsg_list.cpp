@@ -104,23 +104,33 @@ std::string status_line(int uid, int first_mid, int last_mid) {
 
 }  // namespace
 
-umsg_list umsg_get_list(int uid, const umsg_query& query) {
-    umsg_list list;
-    if (query.max <= 0) return list;
-    const umsg_summary& summary = umsg_get_summary(uid);
-    const bool downwards = query.start_mid == umsg_from_newest;
+bool umsg_list_turn(umsg_listing& listing, const turn& time) {
+    const umsg_query& query = listing.query;
+    umsg_list& list = listing.list;
+    int& next = listing.next_mid;
+    if (query.max <= 0) return false;
+    const umsg_summary& summary = umsg_get_summary(listing.uid);
     const auto wanted = [&](const umsg_state& message) { return state_matches(query, message); };
     const auto visit = [&](const umsg_bucket& bucket, int mid) {
         add_if_it_matches(list, query, bucket, mid);
         return std::ssize(list.mids) < query.max;
     };
     const int lowest = std::max(query.start_mid, lowest_candidate(query, summary));
-    (downwards ? umsg_walk_down : umsg_walk_up)(uid, lowest, summary.last_mid, wanted, visit);
-    if (downwards) {
-        std::ranges::reverse(list.mids);
-        std::ranges::reverse(list.messages);
+    if (query.start_mid != umsg_from_newest) {
+        next = umsg_walk_up(listing.uid, std::max(lowest, next), summary.last_mid, wanted, visit, time);
+        return next != 0;
     }
-    return list;
+    next = umsg_walk_down(listing.uid, lowest, next != 0 ? next : summary.last_mid, wanted, visit, time);
+    if (next != 0) return true;
+    std::ranges::reverse(list.mids);
+    std::ranges::reverse(list.messages);
+    return false;
+}
+
+umsg_list umsg_get_list(int uid, const umsg_query& query) {
+    umsg_listing listing{uid, query};
+    umsg_list_turn(listing, turn());
+    return std::move(listing.list);
 }
 
 std::optional<umsg> umsg_read_next(int uid, int mid, bool unread_only) {

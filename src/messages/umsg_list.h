@@ -7,6 +7,8 @@
 
 #include "messages/umsg.h"
 
+struct turn;
+
 // Reminders count as received or as sent too, by their is_sent_reminder.
 enum class umsg_types { received_or_sent = -2, any = -1, received = 0, sent = 1, draft = 3, reminder = 4 };
 enum class umsg_place { anywhere = -1, outside_trash = 0, in_trash = 1 };
@@ -40,6 +42,15 @@ struct umsg_list {
 };
 
 umsg_list umsg_get_list(int uid, const umsg_query& query);
+
+// The same in turns (web/turns.h), as a search needs it. The store may change between them.
+struct umsg_listing {
+    int uid;
+    umsg_query query;
+    umsg_list list = {};
+    int next_mid = 0;  // once it has begun
+};
+bool umsg_list_turn(umsg_listing& listing, const turn& time);  // false when the list is complete
 
 std::optional<umsg> umsg_read_next(int uid, int mid, bool unread_only);  // the first from mid on, outside the trash
 std::optional<umsg> umsg_read_last(int uid);                             // the newest, wherever it lies

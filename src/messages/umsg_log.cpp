@@ -1,4 +1,4 @@
-// What the logs say of a delivery, and the recipient lists that they spell out.
+// What the logs say of a delivery.
 #include <utility>
 
 #include "base/emsg.h"
@@ -6,13 +6,13 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "messages/cmd_msg.h"
+#include "messages/msg_recipients.h"
 #include "messages/umsg_deliver.h"
 #include "messages/upcalls.h"
 #include "users/user_create.h"
 
 namespace {
 
-constexpr size_t max_recipients = 100;
 constexpr size_t log_piece_bytes = 16'000;  // what one call is sure to take whole
 
 struct {
@@ -83,20 +83,9 @@ std::string umsg_log_group(int hid, int gid, std::string_view display) {
     return str_format("\"%s\" (Group %d:%d)", std::string(display).c_str(), hid, gid);
 }
 
-std::vector<umsg_recipient> umsg_recipients(const umsg& message) {
-    std::string_view hids = message.real_to_hid, uids = message.real_to_uid;
-    std::string_view groups = message.real_to_group, displays = message.to_display;
-    const auto next = [](std::string_view& list) { return strtok_alt2(list, ',').value_or(""); };
-    std::vector<umsg_recipient> recipients;
-    while (!uids.empty() && recipients.size() < max_recipients)
-        recipients.push_back(
-            {str_to_int(next(groups)), str_to_int(next(hids)), str_to_int(next(uids)), std::string(next(displays))});
-    return recipients;
-}
-
 std::string cmd_get_msg_recipients_for_logging(const umsg& message) {
     std::string text;
-    for (const umsg_recipient& each : umsg_recipients(message)) {
+    for (const umsg_recipient& each : umsg_first_addressees(message)) {
         if (!text.empty()) text += ", ";
         text += (each.group == 0 ? umsg_log_user : umsg_log_group)(each.hid, each.uid, each.display);
     }

@@ -12,6 +12,7 @@
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "messages/umsg_count.h"
+#include "messages/umsg_files.h"
 #include "messages/umsg_summary_file.h"
 #include "web/reply.h"
 
@@ -176,6 +177,7 @@ bool umsg_repair(int uid) {
 }
 
 void umsg_idle() {
+    umsg_count_scanned_files();
     save_unsaved(lib_milli_time() + saving_time_ms);
     umsg_buckets_close();
     const time_t unused_since = time_now() - keep_unused_s;
@@ -188,12 +190,14 @@ void umsg_idle() {
 }
 
 void umsg_forget(int uid) {
+    umsg_forget_scans(uid);
     umsg_buckets_forget(uid);
     summaries.erase(uid);
     unsaved.uids.erase(uid);
 }
 
 void umsg_free_all() {
+    umsg_count_scanned_files();
     if (unsaved.loaded) save_unsaved(INT64_MAX);
     umsg_buckets_close();
     for (const auto& entry : summaries) umsg_buckets_forget(entry.first);

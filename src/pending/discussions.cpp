@@ -58,7 +58,6 @@ void robot_ini_loaded() {}
 void robot_poll() {}
 void robot_restart_clear() {}
 void robot_free() {}
-void robot_virus_scan(const std::string&) {}
 
 bool item_fts_all_continue() {
     return false;

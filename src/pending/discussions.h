@@ -55,7 +55,6 @@ void robot_ini_loaded();
 void robot_poll();
 void robot_restart_clear();
 void robot_free();
-void robot_virus_scan(const std::string& path);  // starts the scan of a file that has just been stored
 
 // Background jobs: _continue does one step, and is false when there was none to do
 bool item_fts_all_continue();

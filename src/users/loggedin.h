@@ -66,6 +66,11 @@ struct loggedin_entry {
     std::string popup;                  // for a browser: lines of plain text about his friends
     std::string page_note;              // and what his last command has done, for the page that it sent him to
     bool page_note_is_bad = false;
+    struct {
+        std::string query;
+        std::vector<int> mids;
+        bool has_older = false;
+    } found_page;  // of his last search among his messages, which stands beside those that he opens
     bool qmenu_reload = false, friends_reload = false;
 
     // The desktop client

@@ -1,5 +1,6 @@
 // Lists, reading, attachments, and the commands that change messages.
 #include "message_site.h"
+#include "messages/umsg.h"
 
 namespace {
 
@@ -97,6 +98,51 @@ TEST(MessagePages, ListsArePagedSearchedAndFollowEveryChange) {
     EXPECT_LACKS(ann.visit(next).body, "Moved to the trash");
 }
 
+// Large enough for each of these requests to be parked.
+TEST(MessagePages, ALargeMailboxIsSearchedAndClearedInTurns) {
+    message_site site;
+    auto& [server, ann, bob, cid] = site;
+    std::string old_file = "100\n";
+    for (int mid = 1; mid <= 10'000; mid++)
+        old_file += umsg_encode({.mid = mid,
+                                 .folder_num = 1,
+                                 .read = 1,
+                                 .arrival_time = 1'100'000'000,
+                                 .text = mid % 2500 == 1 ? "needle" : "hay"}) +
+                    "\n";
+    ASSERT_TRUE(site.start());
+    ASSERT_EQ(server.stop(), 0);
+    for (const std::string home : {"users/u0/2/", "users/u0/3/"}) {
+        std::remove(server.path(home + "msg.sum").c_str());
+        server.write(home + "msg.dat", old_file);
+    }
+    ASSERT_TRUE(server.start() && bob.login() && cid.login());
+
+    const std::string search = "message_search=needle&message_search_match_all=checked";
+    EXPECT_EQ(listed(cid, search), "7501 5001 2501 1");
+    prefer(bob, "page_size", "3");
+    EXPECT_EQ(listed(bob, search + "&page=9"), "1");
+    EXPECT_EQ(listed(bob, "cmd=show_msg&mid=5001&" + search), "7501 5001 2501") << "a page that he has not seen";
+    write_to(ann, "bob", "A new needle");
+    EXPECT_EQ(listed(bob, "cmd=show_msg&mid=2501&" + search), "7501 5001 2501") << "it is not made again";
+    EXPECT_EQ(listed(bob, "cmd=cmd_forward_msg&mid=2501&" + search), "7501 5001 2501");
+    EXPECT_EQ(listed(bob, search), "10001 7501 5001");
+
+    bob.send("cmd_move_messages", {{"mid", "1"}, {"new_folder", "Old"}});
+    EXPECT_HAS(page_after(bob, "delete_folder", {{"folder", "10"}}), "The folder Old has been deleted");
+    EXPECT_EQ(listed(bob, "page=5000"), "2 1");
+
+    // His trash fills behind his login, and is emptied although he does not wait for the answer.
+    prefer(cid, "auto_del_read", "true");
+    ASSERT_TRUE(cid.login());
+    const auto counts_are = [&](const char* counts) {
+        return eventually([&] { return contains(site.cid.get("cmd=cmd_all_messages&msg_from=10001").body, counts); });
+    };
+    ASSERT_TRUE(counts_are("msg_counts 10000:10000:0:0:0:0:10000"));
+    connection::to(server.port).send(get_request("/parlevo?cmd=cmd_empty_trash&tok=" + cid.token));
+    EXPECT_TRUE(counts_are("msg_counts 10000:0:0:0:0:0:0"));
+}
+
 TEST(MessagePages, TheMessageCheckGoesThroughTheUnreadInTurn) {
     message_site site;
     auto& [server, ann, bob, cid] = site;
@@ -112,6 +158,7 @@ TEST(MessagePages, TheMessageCheckGoesThroughTheUnreadInTurn) {
 
     prefer(bob, "set_read_on_open", "");
     opened(bob, 1);
+    EXPECT_HAS(bob.get("cmd=cmd_messages").body, "First");
     EXPECT_EQ(listed(bob, "page_type=0"), "3 1");
 }
 

@@ -17,11 +17,13 @@ protected:
     static void start() {
         reminder_init();
         reminder_process();
+        finish_turns();
     }
 
     // From bob to carl.
     int delayed(const char* text, int seconds, int repeat = 0) const {
         umessage_parameters request = letter(text, bob, bob);
+        request.attachments = {{"a", "", "ABC"}};
         request.real_to_hid = "1";
         request.real_to_uid = "3";
         request.type = umsg_type::reminder;
@@ -34,6 +36,7 @@ protected:
     std::string after(int seconds) {
         pass(seconds);
         reminder_process();
+        finish_turns();
         std::string texts;
         for (const umsg& each : umsg_get_list(carl, {}).messages) texts += each.text;
         return texts;
@@ -90,6 +93,12 @@ TEST_F(Reminders, OneThatIsRefusedStaysAndItsOwnerIsToldOnce) {
     const umsg_list notices = umsg_get_list(bob, {.unread_only = true});
     ASSERT_EQ(notices.messages.size(), 1u);
     EXPECT_HAS(notices.messages[0].text, "is ignoring you");
+}
+
+TEST_F(Reminders, OneThatHasLostItsFileGoesWithoutAndItsOwnerIsTold) {
+    umsg_del_attachment(bob, delayed("bare", 10), 0);
+    EXPECT_EQ(after(10), "bare");
+    EXPECT_HAS(umsg_read_next(bob, 0, true).value().text, "attachment has been deleted");
 }
 
 TEST(ReminderCommands, WhatWaitsSurvivesACrashWithItsFiles) {

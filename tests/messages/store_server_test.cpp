@@ -154,6 +154,37 @@ TEST(StoreServer, ALowDiskRefusesMessagesAndAFullOneLosesNone) {
     EXPECT_EQ(texts, "three four ");
 }
 
+TEST(StoreServer, EveryStoredAttachmentIsScannedOrTheLogSaysWhyNot) {
+    test_server server;
+    const std::string scanner = server.path("the scanner");
+    write_file(scanner, "#!/bin/sh\necho scanning && [ \"$2\" = '$FILE$' ] || exit\n"
+                        "if /bin/grep -q infected \"${1#--file=}\"; then /bin/rm \"${1#--file=}\"; fi\n");
+    fs::permissions(scanner, fs::perms::owner_all);
+    server.set("external_viruschecker \"" + scanner + "\" --file=$FILE$ $FILE$\n");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), bob(server, "bob");
+    ASSERT_TRUE(ann.join() && bob.join());
+    const auto send_files = [&] {
+        ann.upload("u_send_message", {{"to", "bob"}},
+                   {{"attach", "a", "a/b", "clean"}, {"attach2", "b", "a/b", "infected"}});
+    };
+    send_files();
+    for (const int uid : {ann.uid, bob.uid}) {
+        const size_t used = server.read(file_of(uid, "m0/m0.dat")).size() + 5;  // what is gone takes up no quota
+        EXPECT_TRUE(server.wait_for(file_of(uid, "msg.sum"), "# quota_used " + std::to_string(used) + "\n"));
+    }
+    EXPECT_EQ(bob.get("cmd=msg_attachment&mid=1&aid=0").body, "clean");
+    EXPECT_TRUE(contains(bob.get("cmd=msg_attachment&mid=1&aid=1").body, "That attachment has been deleted"));
+
+    for (const auto& [command, error] : {std::pair{"/bin/true", "No $FILE$ found in virus scan process (/bin/true)"},
+                                         {"/no/scanner $FILE$", "Could not spawn [/no/scanner /"}}) {
+        server.set(std::string("external_viruschecker ") + command + "\n");
+        ASSERT_TRUE(server.reload());
+        send_files();
+        EXPECT_TRUE(server.wait_for("log/error.log", error));
+    }
+}
+
 TEST(StoreServer, TheManagerFindsTheReportOfACrashAmongHisMessages) {
     test_server server("manager_instant_message_to bob\n");
     ASSERT_TRUE(server.start());

@@ -11,6 +11,7 @@
 #include "users/loggedin.h"
 #include "users/table_site.h"
 #include "users/user_prefs.h"
+#include "web/turns.h"
 
 using id_list = std::vector<int>;
 
@@ -52,8 +53,23 @@ protected:
     static id_list ids(const umsg_query& query = {}, int uid = bob) { return umsg_get_list(uid, query).mids; }
     static const umsg_summary& summary() { return umsg_get_summary(bob); }
     static std::string path(std::string_view name) { return file_user_file(bob, name); }
-    static void log_in(int uid) { user_login_complete(*uinfo_find(1, uid), "", login_state_online); }
+    static void log_in(int uid) {
+        user_login_complete(*uinfo_find(1, uid), "", login_state_online);
+        finish_turns();
+    }
     static void restart() { umsg_free_all(); }
+
+    static void finish_turns() {
+        while (turns_continue()) {
+        }
+    }
+    // In turns that are over as they begin, so that it is taken up again at every message.
+    static umsg_sweep swept(const std::function<bool(umsg_sweep&, const turn&)>& work) {
+        umsg_sweep sweep(bob);
+        while (work(sweep, turn{0})) {
+        }
+        return sweep;
+    }
 
     // The counters as text, so that a difference shows by name.
     static std::string shown(const umsg_counters& counters) {

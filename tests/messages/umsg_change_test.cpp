@@ -106,7 +106,7 @@ TEST_F(Change, DeletingGivesBackAttachmentsAndThenTheBucket) {
     EXPECT_EQ(read_file(path("m0/m0.dat")).substr(4, 3), "002");
     EXPECT_EQ(umsg_del_attachment(bob, 2, 1), 3);
     EXPECT_EQ(umsg_del_attachment(bob, 2, -1) + umsg_del_attachment(bob, 2, 1), 0);
-    EXPECT_EQ(umsg_del_all_attachments(bob), 7);
+    EXPECT_EQ(swept(umsg_del_all_attachments).freed, 7);
     EXPECT_EQ(summary().quota_used, used - 15);
     EXPECT_EQ(umsg_read(bob, 2).value().attachments.size(), 2u);
 
@@ -141,8 +141,7 @@ TEST_F(Change, OldMessagesGoByTheOwnersLimitsUpToTheFirstThatMustStay) {
     loggedin_entry& session = *loggedin_user_find(1, bob);
     session.client_version = 2905;
     user_loggedin_del_old_messages_begin();
-    while (user_loggedin_del_old_messages_continue()) {
-    }
+    while (user_loggedin_del_old_messages_continue()) finish_turns();
     EXPECT_EQ(ids(), (id_list{3, 5, unread, recent}));
     EXPECT_EQ(ids({.trash = umsg_place::in_trash}), (id_list{1, 2, 4, 6}));
     ASSERT_EQ(session.updates.size(), 3u);
@@ -153,14 +152,38 @@ TEST_F(Change, OldMessagesGoByTheOwnersLimitsUpToTheFirstThatMustStay) {
     umsg_trash2(bob, 3, false);
     pass(2 * day_s);
     umsg_del_old_now(bob, false);
+    finish_turns();
     EXPECT_EQ(ids({.trash = umsg_place::in_trash}), (id_list{3, 4, 5, 6}));
-    EXPECT_EQ(umsg_empty_trash(bob).count, 4);
+    EXPECT_EQ(swept(umsg_empty_trash).outcome.count, 4);
     EXPECT_EQ(ids({.trash = umsg_place::anywhere}), (id_list{unread, recent}));
 }
 
-TEST_F(Change, ANewHostIdRenumbersSendersAndKeepsAllElse) {
+TEST_F(Change, ASweepEndsWithItsTurnAndSparesWhatArrivesMeanwhile) {
+    umessage_parameters request = letter();
+    request.attachments = {{"a", "", "AB"}};
+    skip_to(498);
+    for (int i = 0; i < 4; i++) stored(request);
+    umsg_sweep sweep(bob);
+    ASSERT_TRUE(umsg_del_all_attachments(sweep, turn{0}));
+    EXPECT_EQ(sweep.freed, 2);
+    const int late = stored(request);
+    EXPECT_FALSE(umsg_del_all_attachments(sweep, turn()));
+    EXPECT_EQ(sweep.freed, 8);
+    EXPECT_TRUE(file_exists(file_user_attachment_name(bob, late, 0)));
+
+    umsg_modify_list(bob, id_list{498, 499, 500, 501}, {.trash = true});
+    sweep = umsg_sweep(bob);
+    ASSERT_TRUE(umsg_empty_trash(sweep, turn{0}));
+    umsg_restore(bob, 500);
+    while (umsg_empty_trash(sweep, turn{0}))
+        EXPECT_TRUE(umsg_read(bob, summary().first_trash_id) || !summary().num_trash);
+    EXPECT_EQ(ids({.trash = umsg_place::anywhere}), (id_list{500, late}));
+}
+
+TEST_F(Change, ANewHostIdRenumbersSendersAndRecipientsAndKeepsAllElse) {
     umessage_parameters foreign = letter();
     foreign.from_hid = 5;
+    foreign.real_to_hid = "11,1,5";
     fill(2);
     stored(foreign);
     umsg_delete2(bob, 1, false);
@@ -175,9 +198,11 @@ TEST_F(Change, ANewHostIdRenumbersSendersAndKeepsAllElse) {
     pass(100);
     ASSERT_TRUE(umsg_change_hid(bob, 1, 12) && umsg_change_hid(broadcast_store_uid, 1, 12));
     expected.from_hid = 12;
+    expected.real_to_hid = "12";
     EXPECT_EQ(umsg_encode(umsg_read(bob, 2).value()), umsg_encode(expected));
     EXPECT_EQ(ids({.marked_only = true}), id_list{2});
     EXPECT_EQ(umsg_read(bob, 3).value().from_hid, 5);
+    EXPECT_EQ(umsg_read(bob, 3).value().real_to_hid, "11,12,5");
     EXPECT_EQ(umsg_read(broadcast_store_uid, 1).value().read, 3) << "its kind";
 
     const std::string file = read_file(path("m0/m0.dat"));
@@ -242,6 +267,24 @@ TEST_F(List, APageReachesAcrossBucketsAndGaps) {
     id_list read;
     for (const umsg& message : page.messages) read.push_back(message.mid);
     EXPECT_EQ(read, (id_list{499, 500, 501, 2500}));
+}
+
+TEST_F(List, ASearchInTurnsFindsEachOnceWhileTheStoreChanges) {
+    for (const int start : {umsg_from_newest, 0}) {
+        skip_to(start == 0 ? 2498 : 498);
+        id_list expected;
+        for (const char* text : {"hit", "miss", "hit", "hit", "hit"}) expected.push_back(stored(letter(text)));
+        umsg_listing listing{bob, {.words = {"hit"}, .start_mid = start}};
+        while (listing.list.mids.empty()) ASSERT_TRUE(umsg_list_turn(listing, turn{0}));
+        EXPECT_EQ(listing.list.mids.size(), 1u);
+
+        umsg_delete2(bob, expected[2], false);
+        restart();
+        while (umsg_list_turn(listing, turn{0})) {
+        }
+        EXPECT_EQ(listing.list.mids, (id_list{expected[0], expected[3], expected[4]})) << start;
+        umsg_modify_list(bob, expected, {.remove = true});
+    }
 }
 
 TEST_F(List, ADesktopClientHearsOfTheBucketsThatHaveChanged) {

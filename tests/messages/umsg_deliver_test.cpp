@@ -202,6 +202,7 @@ TEST_F(Delivery, APhoneNumberFindsItsGateway) {
     for (const auto& [number, text] : cases) EXPECT_EQ(send_to(number).text, text);
     EXPECT_EQ(count_of(mailed(), "\nTo: "), 2);
     EXPECT_EQ(send_to("021555", std::string(130, 'x')).code, delivery::phoned);
+    EXPECT_EQ(send_to("021555", std::string(129, 'x') + "ü").code, delivery::phoned);
     EXPECT_EQ(send_to("021555", std::string(131, 'x')).text,
               "Maximum length for SMS (phone) messages is 130 characters. Your message is 131 characters.");
 }
@@ -244,6 +245,44 @@ TEST_F(Delivery, ARecipientGetsTheCopiesThatHeAskedFor) {
     EXPECT_EQ(umessage_addf5(letter()).code, delivery::emailed);
 }
 
+TEST_F(Delivery, AMailNamesOneRecipientAndWhoIsToHearOfItsFailure) {
+    set(with_mail);
+    change(*uinfo_find(1, carl), "email", "carl@x.test");
+    change(*uinfo_find(1, bob), "display", "Bob");
+    user_value_set(bob, "forward_to_email", "true");
+    user_value_set(bob, "forward_to_email_address", "bob@x.test");
+    const std::pair<request_edit, const char*> cases[] = {
+        {[](auto& r) { r.to_display = "Ann,Bob"; }, "\nTo: Bob <bob@x.test>\n"},
+        {[](auto& r) { r.to_display = "Ann,d@y.test", r.to_uid = outside_uid, r.address = "d@y.test"; },
+         "\nTo: d@y.test\n"},
+        {[](auto& r) { r.from_display = "boss@y.test, \"Carl\\"; }, "From: \"boss@y.test, Carl\" <carl@x.test>\n"},
+        {[](auto&) {}, "\nX-Parlevo-Sender: 3\n"},
+        {[](auto& r) { r.from_hid = 7, r.from_display = "ann"; }, "\nX-Parlevo-Sender: 0\n"},
+        {[](auto& r) { r.reminder_created = true; }, "\nX-Parlevo-Sender: 2\n"},
+    };
+    for (const auto& [edit, line] : cases) {
+        EXPECT_TRUE(send(edit));
+        EXPECT_PRED2(contains, mailed(), line);
+    }
+}
+
+TEST_F(Delivery, ABroadcastToManyReachesEachOnceThoughHeLogsInAgainMeanwhile) {
+    constexpr int first = 10, last = 200;
+    for (int uid = first; uid <= last; uid++) log_in(add(uid, "user" + std::to_string(uid)).uid);
+    for (const broadcast_kind kind : {broadcast_kind::logged_in, broadcast_kind::existing}) {
+        umsg broadcast = {
+            .owner_uid = broadcast_store_uid, .mid = int(kind), .read = int(kind), .from_hid = 1, .from_uid = ann};
+        ASSERT_TRUE(umsg_write_to_file(broadcast, broadcast_store_uid));
+        umsg_give_broadcast_to_loggedin_users(broadcast);
+    }
+    for (int uid = first; uid <= last; uid += 10) user_loggedin_now_give_broadcasts(uid);
+    finish_turns();
+    for (int uid = first; uid <= last; uid++) {
+        user_loggedin_now_give_broadcasts(uid);
+        ASSERT_EQ(ids({}, uid), (id_list{1, 2})) << uid;
+    }
+}
+
 TEST_F(Delivery, EachKindOfBroadcastReachesItsUsersOnce) {
     listener server;
     const connection client = connection::to(server.port());
@@ -265,6 +304,7 @@ TEST_F(Delivery, EachKindOfBroadcastReachesItsUsersOnce) {
     log_in(ann);
     ignore(carl, ann);
     for (const int kind : {1, 2, 3, 4}) EXPECT_EQ(broadcast(kind).code, delivery::broadcast);
+    finish_turns();
     set("broadcasts_from 10.*");
     EXPECT_TRUE(
         broadcast(1).text.starts_with("You aren't allowed to broadcast messages from your current ip address ("));
@@ -279,7 +319,7 @@ TEST_F(Delivery, EachKindOfBroadcastReachesItsUsersOnce) {
     }
     EXPECT_EQ(kinds_of(ann) + "," + kinds_of(bob) + "," + kinds_of(carl) + "," + kinds_of(4), "123,23,,34");
     EXPECT_EQ(umsg_read(bob, 1).value().bid, 2);
-    EXPECT_EQ(umsg_del_all_attachments(bob), 0);
+    EXPECT_EQ(swept(umsg_del_all_attachments).freed, 0);
     EXPECT_EQ(read_file(file_user_attachment_name(broadcast_store_uid, 2, 0)), "ABC");
 }
 
