@@ -1,0 +1,34 @@
+"""Other languages have longer words, and a phone has no room to spare."""
+from harness import BrowserTest, main
+
+OVERFLOWING_LABELS = """
+return [...document.querySelectorAll("nav a, button, .button, summary, label, h1")]
+  .filter((each) => !each.matches(".unseen") && each.scrollWidth > each.clientWidth + 1 && each.clientWidth > 0)
+  .map((each) => each.innerText);"""
+
+PAGES = ("read_old_messages", "send_message_to", "show_msg&mid=1", "cmd_friends", "user_list&uid=2", "cmd_prefs",
+         "cmd_default_prefs_new", "cmd_manager_commands")
+
+
+class Languages(BrowserTest):
+    settings = "languages English,Español(Spanish),Deutsch(German)"
+    widths = (390,)
+
+    def test_a_change_of_language_reaches_the_menu_and_every_label_fits(self):
+        ann = self.user("ann")
+        self.server.sign_up("bob")
+        self.server.post(cmd="u_send_message", tok=ann.token(), to="bob", message="Hello")
+        settings = "Settings"
+        for language, translated in (("Español(Spanish)", "Ajustes"), ("Deutsch(German)", "Einstellungen")):
+            ann.go(settings)
+            ann.fill({"language": language})
+            ann.find(".actions button").click()
+            ann.menu.see(settings := translated)
+            for page in PAGES:
+                ann.command("cmd=" + page)
+                self.assertEqual(ann.script(OVERFLOWING_LABELS) + ann.menu.script(OVERFLOWING_LABELS), [], page)
+                ann.shot(f"{language[:3]}-{page.partition('&')[0]}")
+
+
+if __name__ == "__main__":
+    main()
