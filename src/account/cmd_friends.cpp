@@ -36,6 +36,15 @@ void set_links(const friend_entry& entry) {
     tpl_set_cmd("send_ref", can_send ? "send_message_to" : page, "%s", who.c_str());
 }
 
+// The administrators' label travels untranslated, to all friends alike. A desktop client gets it as in its updates.
+std::string shown_status(const friend_entry& entry) {
+    std::string status = user_state_get_status_message(entry.hid, entry.uid, true);
+    const std::string& label = ini_get(setting::append_admin_status_text);
+    if (!cur.is_zelvik_client && (status == label || status.starts_with(label + ", ")))
+        status.replace(0, label.size(), lang_oget(label));
+    return status;
+}
+
 void show_friend(const friend_entry& entry, int state) {
     const int seconds_ago =
         entry.uid == address_only_uid ? online_ago_unknown : user_state_get_online_ago(entry.hid, entry.uid);
@@ -45,7 +54,7 @@ void show_friend(const friend_entry& entry, int state) {
     tpl_set("friend_full", entry.address);
     tpl_set_int("friend_state", state);
     tpl_set("friend_state_name", user_state_string(state));
-    tpl_set("friend_status", user_state_get_status_message(entry.hid, entry.uid, true));
+    tpl_set("friend_status", shown_status(entry));
     tpl_set("friend_ago", friend_absence_text(uinfo_find(entry.hid, entry.uid), state, seconds_ago));
     tpl_set_int("friend_ago_seconds", seconds_ago);
     tpl_set_int("friend_flags", entry.flags);

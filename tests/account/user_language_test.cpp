@@ -17,6 +17,7 @@ TEST(UserLanguage, TheChoiceAtTheLoginOrInTheAccountOutlastsTheSessionAndTheServ
     ASSERT_TRUE(site.start());
     ASSERT_TRUE(site.ann.login({{"lang", "Deutsch(German)"}}));
     set_detail(site.bob, "language", "Español(Spanish)");
+    EXPECT_HAS(page_after(site.bob, "u_friends_add", {{"user", "ann"}}), "En línea &middot; Administrador<");
 
     for (const bool restarted : {false, true}) {
         SCOPED_TRACE(restarted);
