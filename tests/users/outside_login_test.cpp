@@ -171,9 +171,11 @@ TEST_F(ExternalProgram, InvitedUsersAndGuestsAreNoneOfItsBusiness) {
     ASSERT_TRUE(carl.login());
     EXPECT_TRUE(contains(carl.send("r_setuser", {{"pass", "a\nb"}, {"pass2", "a\nb"}}).body, "Invalid password"));
     EXPECT_TRUE(contains(carl.send("r_setuser", {{"pass", "mine"}, {"pass2", "mine"}}).body, "details saved"));
+    ann.send("r_setuser", {{"uid", std::to_string(carl.uid)}, {"f_banned", "1"}});
+    EXPECT_TRUE(contains(login("carl", "mine"), "You have been banned"));
     EXPECT_EQ(login("guest", ""), "in");
     ASSERT_EQ(server.stop(), 0);
-    EXPECT_EQ(match_of(server.read("asked"), "^(set (carl|guest).*)"), std::nullopt);
+    EXPECT_EQ(match_of(server.read("asked"), "^((set|check) (carl|guest).*)"), std::nullopt);
 }
 
 TEST_F(ExternalProgram, AnInvitationThatWaitsEndsWithItsSender) {
