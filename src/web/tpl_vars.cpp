@@ -1,4 +1,5 @@
 // The lists of template variables: their setters and their lives.
+#include <algorithm>
 #include <cstdarg>
 
 #include "base/emsg.h"
@@ -16,6 +17,13 @@ tpl_variables tpl_vars;
 namespace {
 
 constexpr size_t max_formatted_length = 59998;
+
+// No request may fill these in: encoding them would not make them harmless.
+constexpr std::string_view servers_own[] = {
+    "is_validated_message",  // lets "message" into the page as HTML
+    "update_code",           // runs as a script
+    "after_login_page",      // the login form passes it on, and it runs as a command of whoever logs in
+};
 
 std::string_view on_text(bool flag) {
     return flag ? "true" : "";
@@ -112,8 +120,7 @@ bool tpl_check_reset(std::string_view name) {
 }
 
 void tpl_set_input(std::string_view name, std::string_view value) {
-    if (name.starts_with("u_") || name.ends_with("_ref") || name == "is_validated_message" || name == "update_code")
-        return;
+    if (name.starts_with("u_") || name.ends_with("_ref") || std::ranges::count(servers_own, name) > 0) return;
     tpl_list_set(tpl_vars.input, name, value);
 }
 

@@ -193,6 +193,11 @@ TEST(Login, TheFormPassesOnOnlyAPageThatShows) {
         const std::string body = server.get("/?" + form_text({{"cmd", "cmd_login"}, {"after_login_page", page}})).body;
         EXPECT_EQ(contains(body, "name=\"after_login_page\""), passed) << page;
     }
+    // The form can be had without its handler, too.
+    for (const std::string way : {"/tpl/login.htm?", "/?cmd_show=login.htm&", "/?cmd=ping&tpl_page=login.htm&"}) {
+        const http_reply form = server.get(way + "after_login_page=cmd%3Dexit&tpl_set_after_login_page=cmd%3Dexit");
+        EXPECT_TRUE(is_login_page(form) && !contains(form.body, "exit")) << way;
+    }
 }
 
 TEST(Login, APasswordInPlaceOfATokenServesOneRequestOfAnyKind) {
