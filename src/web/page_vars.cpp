@@ -11,6 +11,7 @@
 #include "web/decode.h"
 #include "web/form.h"
 #include "web/lang.h"
+#include "web/main_frame.h"
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
@@ -108,7 +109,9 @@ std::string query_from_outside(std::string_view query) {
 
 std::string first_page_query(const std::string& asked) {
     if (!asked.empty()) return query_from_outside(asked);
-    if (cmd_use_discussions() || cmd_use_chat_rooms()) return "cmd=cmd_main_window&message_search_match_all=checked";
+    // It is the start page that sends a newcomer to his account.
+    if (cmd_use_discussions() || cmd_use_chat_rooms() || (cur.user.inf && cmd_must_setup(*cur.user.inf)))
+        return "cmd=cmd_main_window&message_search_match_all=checked";
     return "cmd=read_old_messages&try_others=true&message_search_match_all=checked";
 }
 

@@ -95,6 +95,19 @@ TEST_F(MainFrame, TheStartPageShowsNewMessagesOnceAndThenThePageThatHeHadLast) {
     EXPECT_EQ(start_page(), "overview true");
 }
 
+TEST_F(MainFrame, WhoMustSetUpHisAccountFindsItFirstUntilHeHasSavedIt) {
+    server.set("must_setup true\nauthent_process " + source_path("tests/users/auth_program.sh") + " " + server.dir());
+    ASSERT_TRUE(server.start());
+    ann.password = "pondfox";
+    const auto first_page = [&] {
+        EXPECT_TRUE(ann.login());
+        return ann.visit(match_of(ann.last.body, "<iframe .* src=\"([^\"]+)\"").value_or("")).body;
+    };
+    for (int round = 0; round < 2; round++) EXPECT_TRUE(contains(first_page(), "Please check your details"));
+    ann.send("r_setuser", {{"uid", std::to_string(ann.uid)}, {"email", "ann@a.example"}});
+    EXPECT_TRUE(contains(first_page(), "No messages"));
+}
+
 TEST_F(MainFrame, TheDesktopClientGetsItsStartDataAsLines) {
     start();
     test_user client(server, "cid", desktop_client);

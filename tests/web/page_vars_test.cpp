@@ -62,6 +62,35 @@ TEST(PageVariables, GiveASessionItsLinksAndRights) {
               "/parlevo?tok=T&cmd=x&q=%41%22%3E%3Cb%20%27");
 }
 
+TEST(PageVariables, AreThoseOfTheUserWhoAsksAndOfNobodyAfterHim) {
+    test_server server("languages English,Test\ntpl_sets Standard,Blue\nadmin_from 127.0.0.1\nsmtp_pass sesame");
+    server.write("lang/Test.txt", "W:Hello\n:Hallo\n");
+    server.write("tpl/Blue/define.txt", "color=blue\n");
+    const std::string page = page_of(server, "$$Hello$$,||u_color||,||user_email||,||user_pass||,"
+                                             "||pref_value_page_size||,||ini_smtp_pass||");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), bob(server, "bob");
+    ASSERT_TRUE(ann.create() && ann.login({{"lang", "Test"}, {"template", "Blue"}}) && bob.join());
+    ann.send("r_setuser", {{"uid", "1"}, {"email", "a@a.example"}, {"set_user_pref_page_size", "7"}});
+    bob.send("r_setuser", {{"uid", "2"}, {"email", "b@b.example"}});
+
+    connection proxy = connection::to(server.port);
+    const auto shown = [&](const std::string& fields) {
+        proxy.send(get_request("/?" + page + fields, "Connection: keep-alive\r\n"));
+        return read_reply(proxy).body;
+    };
+    EXPECT_EQ(shown("&tok=" + ann.token), "Hallo,blue,a@a.example,,7,sesame");
+    EXPECT_EQ(shown(""), "Hello,,,,,");
+    EXPECT_EQ(shown("&lang=Test&template=Blue&tok=" + bob.token), "Hello,,b@b.example,,20,");
+
+    // Her record wins over her cookies, and corrects them.
+    ann.address = "127.0.0.9";
+    ann.cookies["LANG"] = "English";
+    ann.cookies["TEMPLATE"] = "Standard";
+    EXPECT_EQ(ann.get(page).body, "Hallo,blue,a@a.example,,7,");
+    EXPECT_EQ(ann.cookies["LANG"] + " " + ann.cookies["TEMPLATE"], "Test Blue");
+}
+
 TEST(LastContact, IsLoggedAtEveryLoginAndSavedOnlyWhenItChanges) {
     test_server server;
     ASSERT_TRUE(server.start());
