@@ -169,13 +169,15 @@ void address_to(umessage_parameters& request, const send_target& target) {
 }
 
 // Nothing when the result comes later, to the request that is parked on `c`.
-std::optional<umessage_result> deliver_one(chan* c, const umessage_parameters& request, int delivery_id) {
+std::optional<umessage_result> deliver_one(chan* c, const std::shared_ptr<send_run>& run, int delivery_id) {
+    const umessage_parameters& request = run->request;
     if (request.to_hid != host_id()) {
         if (!c)
             return remote_send_messagef_background(request)
                        ? umessage_result{delivery::offline, delivery_text(delivery::offline)}
                        : failure(lang_get("The message could not be queued for the other server"));
-        ask_host(request, c->id, delivery_id, [](const web_result& result) {
+        ask_host(request, c->id, delivery_id, [awaited = std::weak_ptr(run)](const web_result& result) {
+            if (awaited.expired()) return;  // the time is over, and the connection may wait for something else
             wait_command_results(result.request_id, result.arg, result.ok, result.final, result.text);
         });
         return std::nullopt;
@@ -329,7 +331,7 @@ void cmd_deliver_messages(chan* c, umessage_parameters request, std::span<const 
         send_target& target = run->targets[n];
         if (target.result) continue;
         address_to(run->request, target);
-        if (std::optional<umessage_result> result = deliver_one(c, run->request, n)) target.result = std::move(result);
+        if (std::optional<umessage_result> result = deliver_one(c, run, n)) target.result = std::move(result);
     }
     umsg_deliver_log_only1(false);
 

@@ -9,7 +9,7 @@
 #include "messages/umsg_deliver.h"
 
 // Server links
-void slave_read(chan& c);   // a message from the master
+void slave_read(chan& c);   // a message from the master; answers to requests go to master_wait_results
 void master_read(chan& c);  // a message from a slave
 void slave_idle();
 void master_idle();

@@ -60,7 +60,7 @@ void tell(const pop_check& check, bool ok, std::string_view text) {
         imsg("pop_user_ok(%s,%d)\n", check.name.c_str(), check.asker.chan_id);
     else
         imsg("pop_user_fail(%s,%d,%s)\n", check.name.c_str(), check.asker.chan_id, std::string(text).c_str());
-    if (wait_ticket_holder(check.asker)) wait_command_results(check.asker.chan_id, 0, ok, true, text);
+    wait_ticket_results(check.asker, 0, ok, true, text);
 }
 
 void send_quit(chan& c) {

@@ -10,6 +10,7 @@
 
 struct chan;
 struct wait_answer;
+struct web_result;
 
 // ---- The road
 
@@ -67,6 +68,13 @@ struct wait_ticket {
 };
 wait_ticket wait_ticket_for(int chan_id);             // for the wait that it is in, or is about to begin
 chan* wait_ticket_holder(const wait_ticket& ticket);  // null once that wait is over, or the connection closed
+// As wait_command_results, unless that wait is over.
+void wait_ticket_results(const wait_ticket& ticket, int argument, bool ok, bool final, std::string_view answer);
+
+// The ticket of the connection's wait, in the forms in which other servers' answers come back.
+std::function<void(const web_result&)> host_wait_command_cb(const chan& c);
+int master_request_id(const chan& c);                               // the master echoes it
+void master_wait_results(int request_id, std::string_view answer);  // for the reader of the link to the master
 
 void chan_vars_reset(chan& c);  // the connection's user and standard variables are current again
 void cmd_setstuff(chan& c);     // and so are its content type and its kind of templates

@@ -1,6 +1,8 @@
 // Requests that wait for an answer from elsewhere. Their state is not kept: the connection still holds the request,
 // and it is decoded again when the answer comes.
+#include <climits>
 #include <deque>
+#include <map>
 #include <utility>
 
 #include "base/emsg.h"
@@ -26,10 +28,9 @@ struct held_answer {
 // Answers that came in the middle of another request, as when an administrator's reload cancels password checks.
 std::deque<held_answer> held_answers;
 
-void host_wait_command_cb(const web_result& result) {
-    tmsg("host_wait_command_cb(%d,%d,%d,%d)\n", result.request_id, result.arg, result.ok, result.final);
-    wait_command_results(result.request_id, result.arg, result.ok, result.final, result.text);
-}
+// What the master has been asked, by the number that its answer will bring back.
+std::map<int, wait_ticket> asked_of_master;
+int last_master_request = 0;
 
 void park_for_server(chan& c, int argument, std::string_view request, wait_handler_fn handler, bool always_final) {
     wait_park(c, ini_get_time(setting::remote_server_timeout), argument, request, std::move(handler), always_final);
@@ -106,16 +107,35 @@ void wait_park(chan& c, int timeout_s, int argument, std::string_view request, w
     c.wait_arg = argument;
 }
 
+web_result_callback host_wait_command_cb(const chan& c) {
+    return [ticket = wait_ticket_for(c.id)](const web_result& result) {
+        tmsg("host_wait_command_cb(%d,%d,%d,%d)\n", result.request_id, result.arg, result.ok, result.final);
+        wait_ticket_results(ticket, result.arg, result.ok, result.final, result.text);
+    };
+}
+
+int master_request_id(const chan& c) {
+    std::erase_if(asked_of_master, [](const auto& asked) { return !wait_ticket_holder(asked.second); });
+    last_master_request = last_master_request % INT_MAX + 1;
+    asked_of_master[last_master_request] = wait_ticket_for(c.id);
+    return last_master_request;
+}
+
+void master_wait_results(int request_id, std::string_view answer) {
+    const auto asked = asked_of_master.extract(request_id);
+    wait_ticket_results(asked ? asked.mapped() : wait_ticket{}, 0, true, true, answer);
+}
+
 void host_wait_command(chan& c, int argument, int hid, std::string_view command, std::string_view request,
                        wait_handler_fn handler, bool always_final) {
     park_for_server(c, argument, request, std::move(handler), always_final);
-    hosts_request(c.id, argument, hid, command, request, host_wait_command_cb);
+    hosts_request(c.id, argument, hid, command, request, host_wait_command_cb(c));
 }
 
 void host_wait_mime_command(chan& c, int argument, int hid, std::string_view command, std::string_view boundary,
                             std::string_view data, wait_handler_fn handler, bool always_final) {
     park_for_server(c, argument, data, std::move(handler), always_final);
-    hosts_mime_request(c.id, argument, hid, command, boundary, data, host_wait_command_cb);
+    hosts_mime_request(c.id, argument, hid, command, boundary, data, host_wait_command_cb(c));
 }
 
 void master_wait_command(chan& c, int argument, std::string_view message, std::string_view request,
@@ -126,7 +146,7 @@ void master_wait_command(chan& c, int argument, std::string_view message, std::s
     chan* master = get_master_chan();
     if (!master)
         wait_command_results(c.id, argument, false, false, lang_get("Master server could not be contacted"));
-    else if (!slave_send_dataid(*master, message, c.id, request))
+    else if (!slave_send_dataid(*master, message, master_request_id(c), request))
         wait_command_results(c.id, argument, false, false, lang_get("Could not send request to master server"));
 }
 
@@ -153,6 +173,13 @@ wait_ticket wait_ticket_for(int chan_id) {
 chan* wait_ticket_holder(const wait_ticket& ticket) {
     chan* c = chan_find(ticket.chan_id);
     return c && c->waits_ended == ticket.waits_ended && (c->is_open() || c->internal) ? c : nullptr;
+}
+
+void wait_ticket_results(const wait_ticket& ticket, int argument, bool ok, bool final, std::string_view answer) {
+    if (wait_ticket_holder(ticket))
+        wait_command_results(ticket.chan_id, argument, ok, final, answer);
+    else
+        imsg("channel no longer waiting for results\n");
 }
 
 void chan_vars_reset(chan& c) {

@@ -168,6 +168,30 @@ TEST_F(request, a_parked_request_resumes_with_its_own_fields_user_and_language) 
     EXPECT_EQ(body_of(take_output(c)), "0 7 asked No reply from remote server x=second uid=0 Test");
 }
 
+TEST_F(request, a_servers_late_answer_does_not_go_to_the_next_request_on_the_connection) {
+    using sender = std::function<void(std::string_view text)>;
+    const std::function<sender(chan&)> ways[] = {
+        [](chan& c) -> sender {
+            return [tell = host_wait_command_cb(c)](std::string_view text) { tell({.ok = true, .text = text}); };
+        },
+        [](chan& c) -> sender { return [id = master_request_id(c)](auto text) { master_wait_results(id, text); }; },
+    };
+    for (const auto& ask : ways) {
+        chan& c = open_chan();
+        std::vector<sender> answers;
+        test_handler = [&](chan&) { park(c), answers.push_back(ask(c)); };
+        serve(c, get_request("/?cmd=test&x=first", keep_alive));
+        c.wait_deadline = time_now();
+        chan_idle();
+        EXPECT_TRUE(contains(take_output(c), "No reply from remote server x=first"));
+
+        serve(c, get_request("/?cmd=test&x=second", keep_alive));
+        answers.at(0)("to the first");
+        answers.at(1)("to the second");
+        EXPECT_TRUE(contains(take_output(c), "to the second x=second"));
+    }
+}
+
 TEST_F(request, an_answer_that_comes_at_once_gives_one_reply_and_keeps_the_fields) {
     const auto show = [](const wait_answer& answer) { hprintf("%d %s", answer.final, answer.text.c_str()); };
     for (const bool always_final : {false, true}) {
