@@ -86,6 +86,7 @@ struct tpl_page {
 using tpl_page_ptr = std::shared_ptr<const tpl_page>;
 
 tpl_page_ptr tpl_read_page(const std::string& name);  // null, with errno set, when the file cannot be read
+tpl_page_ptr tpl_read_file(std::string path);         // the same, when the name has been looked up
 
 bool tpl_test_holds(const tpl_step& condition, std::string_view value);
 

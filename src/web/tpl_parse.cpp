@@ -178,8 +178,12 @@ private:
 }  // namespace
 
 tpl_page_ptr tpl_read_page(const std::string& name) {
+    return tpl_read_file(file_tpl(name));
+}
+
+tpl_page_ptr tpl_read_file(std::string path) {
     const auto page = std::make_shared<tpl_page>();
-    page->path = file_tpl(name);
+    page->path = std::move(path);
     const disk_file file(page->path, open_for::reading);
     std::optional<std::string> text = file ? file.read_up_to(0) : std::nullopt;
     if (!text) return nullptr;

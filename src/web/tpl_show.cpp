@@ -1,11 +1,13 @@
 // Running the steps of a page: conditions, includes, row blocks, and the writing of text and values.
 #include <cerrno>
 #include <cstring>
+#include <optional>
 #include <span>
 #include <utility>
 
 #include "base/emsg.h"
 #include "base/lib_encode.h"
+#include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
@@ -13,6 +15,7 @@
 #include "base/safe.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "web/lang.h"
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl_engine.h"
@@ -49,6 +52,7 @@ struct place {
 // All that lasts for one page.
 struct page_state {
     std::vector<std::pair<std::string, tpl_page_ptr>> files;  // by name; each is fetched once, and held to the end
+    std::optional<bool> has_variants;  // the language or the template set has a directory of its own
     place at;
     tpl_list defined;
     std::vector<bool> branch_taken;  // for each open condition
@@ -233,12 +237,20 @@ void report_unreadable(const std::string& name, const std::string& reason) {
     print(tpl_unreadable_text(path, reason));
 }
 
+// As file_tpl, which looks in three places for each file of the page; most sites have none of them.
+std::string path_of(const std::string& name) {
+    const std::string tree = file_root(file_tpl_tree());
+    if (!page->has_variants)
+        page->has_variants = lib_exists(tree + "/" + lang_current()) || lib_exists(tree + "/" + lang_get_tpl_name());
+    return *page->has_variants ? file_tpl(name) : file_tpl3(tree, name, "", "");
+}
+
 const tpl_page* fetch_file(const std::string& name) {
     for (const auto& held : page->files)
         if (held.first == name) return held.second.get();
 
     const bool from_cache = tpl_cache_in_use();
-    tpl_page_ptr file = from_cache ? tpl_cache_get_page(name) : tpl_read_page(name);
+    tpl_page_ptr file = from_cache ? tpl_cache_get_page(name) : tpl_read_file(path_of(name));
     if (!file) {
         report_unreadable(name, strerror(errno));
         return nullptr;
