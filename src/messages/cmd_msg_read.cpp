@@ -145,7 +145,7 @@ void send_attachment(chan& c, int uid) {
     const umsg_attachment& file = message->attachments[aid];
     const bool strip_signature = !message->signature.empty() && !cur.is_zelvik_client;  // which only the client reads
     cur.reply.filename = file.name;
-    cmd_web_file2(c, path, umsg_attachment_shown_as(file).value_or("application/octet-stream"), strip_signature);
+    cmd_web_file2(c, path, cmd_harmless_type(file.content_type).value_or(download_type), strip_signature);
 }
 
 void cmd_msg_attachment(chan& c) {

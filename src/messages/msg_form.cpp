@@ -90,14 +90,6 @@ std::string umsg_attachment_path(const umsg& message, int n) {
                            : file_user_attachment_name(message.owner_uid, message.mid, n);
 }
 
-std::optional<std::string_view> umsg_attachment_shown_as(const umsg_attachment& file) {
-    constexpr std::string_view harmless[] = {"image/png",  "image/jpeg", "image/gif",
-                                             "image/webp", "image/bmp",  "text/plain; charset=utf-8"};
-    for (const std::string_view type : harmless)
-        if (equal_nocase(str_until(type, ";"), str_until(file.content_type, "; "))) return type;
-    return std::nullopt;
-}
-
 umessage_parameters umsg_as_request(const umsg& message) {
     umessage_parameters request;
     request.from_hid = message.from_hid;

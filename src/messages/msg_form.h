@@ -19,7 +19,5 @@ void cmd_parse_incoming_message_parameters(umessage_parameters& request);
 // ---- Stored messages
 
 std::string umsg_attachment_path(const umsg& message, int n);  // for a copy of a broadcast, in the broadcast store
-// The type under which a browser may show it. Nothing for what could run scripts with the reader's session.
-std::optional<std::string_view> umsg_attachment_shown_as(const umsg_attachment& file);
 // Sender, recipient lists and contents, with the files that are still there: for storing or sending it once more.
 umessage_parameters umsg_as_request(const umsg& message);

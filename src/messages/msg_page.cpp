@@ -141,7 +141,7 @@ void msg_set_attachments(const umsg& message) {
             tpl_set("att_name", each.name);
             tpl_set("att_size", rough_size(each.size));
             tpl_set_on("att_is_gone", !lib_exists(umsg_attachment_path(message, aid)));
-            tpl_set_on("att_is_shown", umsg_attachment_shown_as(each).has_value());
+            tpl_set_on("att_is_shown", cmd_harmless_type(each.content_type).has_value());
             tpl_set_on("att_is_dropped", !form_findi("attachf_drop", aid).empty());
             tpl_set_cmd_fname("att_ref", each.name, command, "&mid=%d&aid=%d", message.mid, aid++);
             tpl_show_cb();

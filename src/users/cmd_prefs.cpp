@@ -69,7 +69,6 @@ void cmd_set_prefs(chan&) {
 
 void cmd_reload_prefs(chan& c) {
     const friend_prefs tell = user_get_friend_prefs(cmd_cur_local_uid());
-    if (!c.client) cur.reply.content = "text/plain";  // the values are not encoded for a page
     cmd_hprint_success();
     hprintf("online_tellme %s\r\n", tell.online ? "true" : "false");
     hprintf("offline_tellme %s\r\n", tell.offline ? "true" : "false");

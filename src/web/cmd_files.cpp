@@ -27,7 +27,6 @@ namespace {
 
 constexpr std::string_view files_prefix = "files/";
 constexpr std::string_view user_build_prefix = "u_";
-constexpr std::string_view download_type = "application/octet-stream";
 
 void answer_plain(std::string_view text) {
     cur.reply.content = "text/plain";
@@ -45,6 +44,10 @@ void allow_caching() {
 
 // ---- Attachments of groups
 
+void send_group_file(chan& c, int gid, int fid, const ifile_rec& file) {
+    cmd_web_file(c, file_ifile_n(gid, fid), cmd_harmless_type(file.content_type).value_or(download_type));
+}
+
 // files/<group>/<file>[/name], for visitors.
 void serve_group_file(chan& c, std::string_view path) {
     if (!ini_true(setting::direct_discussion_group_access) && !ini_true(setting::direct_discussion_group_file_access))
@@ -61,7 +64,7 @@ void serve_group_file(chan& c, std::string_view path) {
     if (!user_can_read_ifile(gid, *file, -1, -1))
         return answer_plain(lang_get("That attachment is not available to unauthenticated users\n"));
     dmsg("Found files entry %d %d\n", gid, fid);
-    cmd_web_file(c, file_ifile_n(gid, fid), file->content_type);
+    send_group_file(c, gid, fid, *file);
 }
 
 void cmd_read_file(chan& c) {
@@ -73,7 +76,7 @@ void cmd_read_file(chan& c) {
     else if (!cur.user.isroot && !user_can_read_ifile(gid, *file, cur.user.hid, cur.user.uid))
         answer_plain(lang_get("You don't have permission to view that attachment\n"));
     else
-        cmd_web_file(c, file_ifile_n(gid, fid), file->content_type);
+        send_group_file(c, gid, fid, *file);
 }
 
 // ---- The desktop client's downloads

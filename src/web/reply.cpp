@@ -38,6 +38,7 @@ constexpr size_t max_push_bytes = 49'998;
 constexpr int64_t min_file_limit_bytes = 3'000'000;
 constexpr int cookie_life_s = 365 * 24 * 60 * 60;
 constexpr int first_direct_client = 1501;  // 1.5a, which needs no status line
+constexpr std::string_view plain_text_type = "text/plain; charset=utf-8";
 constexpr std::string_view status_ok = "HTTP/1.1 200 OK\r\n";
 
 // Keeps its memory from request to request.
@@ -131,6 +132,7 @@ void add_page_head(std::string& head, const chan& c, std::string_view content_ty
         add_line(head, "Cache-control", ini_get(setting::image_cache_control));
     else if (!reply.can_cache && !compact && (reply.no_cache || !(c.head && c.head->post)))
         head += "Pragma: no-cache\r\nCache-control: no-cache\r\n";
+    if (content_type == "text/plain" && !c.client) content_type = plain_text_type;  // a page says it of itself
     if (!(compact && c.update_request)) add_line(head, "Content-Type", outside_header_value(content_type));
     head += "\r\n";
 }
@@ -188,7 +190,7 @@ void send_too_large(chan& c, int64_t size, int64_t limit) {
         lang_stringf("The requested file is too large.\r\nIt is %s bytes, but maximum allowed is %s bytes\r\n",
                      lib_comma(size).c_str(), lib_comma(limit).c_str());
     std::string head = file_head(c);
-    add_line(head, "Content-Type", "text/plain");
+    add_line(head, "Content-Type", c.client ? "text/plain" : plain_text_type);
     end_head(head, text.size());
     queue_reply(c, head, text, "web_file");
 }
@@ -353,6 +355,14 @@ void cmd_web_file2(chan& c, const std::string& path, std::string_view content_ty
     data = resume(head, data);
     end_head(head, data.size());
     queue_reply(c, head, data, "web_file");
+}
+
+std::optional<std::string_view> cmd_harmless_type(std::string_view senders_type) {
+    constexpr std::string_view harmless[] = {"image/png",  "image/jpeg", "image/gif",
+                                             "image/webp", "image/bmp",  plain_text_type};
+    for (const std::string_view type : harmless)
+        if (equal_nocase(str_until(type, ";"), str_until(senders_type, "; "))) return type;
+    return std::nullopt;
 }
 
 void cmd_show_file(const std::string& path) {

@@ -4,6 +4,7 @@
 // request's end sends both, once. Only files and pushed messages go to a connection at once.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -82,9 +83,14 @@ std::string cmd_url_decrypt_password(std::string_view key, std::string_view scra
 
 // ---- Files
 
+constexpr std::string_view download_type = "application/octet-stream";
+
 // Sends the file as the request's reply, from the field "from_byte" on; 404 when it cannot be read.
 void cmd_web_file(chan& c, const std::string& path, std::string_view content_type);
 void cmd_web_file2(chan& c, const std::string& path, std::string_view content_type, bool strip_signature);
+// The type under which a browser may show a file that somebody has sent as that type. Nothing for one that could run
+// scripts with the reader's session: that goes out as download_type.
+std::optional<std::string_view> cmd_harmless_type(std::string_view senders_type);
 void cmd_show_file(const std::string& path);  // writes a text file, under a heading, as a plain-text reply
 bool cmd_do_send();                           // the reply's text goes into work/parlevo.reply
 

@@ -115,6 +115,7 @@ void cmd_file_failed(std::string_view message) {
 }
 
 void cmd_hprint_success() {
+    if (!cur.is_zelvik_client) cur.reply.content = "text/plain";  // the lines that follow are not encoded for a page
     hprint("result success\r\n");
 }
 

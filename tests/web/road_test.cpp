@@ -118,6 +118,7 @@ TEST(road, static_files_come_from_their_own_trees_only) {
         EXPECT_TRUE(missing.body.starts_with("File not found (")) << target;
     }
     EXPECT_EQ(server.get("/blank.htm").status, 200);
+    EXPECT_EQ(server.get("/files/a%C3%B1o.exe").header("Content-Type"), "text/plain; charset=utf-8");
 
     server.set("direct_discussion_group_file_access true");
     ASSERT_TRUE(server.reload());
