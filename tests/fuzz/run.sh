@@ -21,7 +21,13 @@ out=$PWD/build/fuzz
 mkdir -p "$out/corpus/$name" "$out/findings"
 set -- "$out/corpus/$name"
 [ ! -d "tests/fuzz/${name}_seeds" ] || set -- "$@" "$PWD/tests/fuzz/${name}_seeds"
-[ ! -f "tests/fuzz/$name.dict" ] || set -- "$@" "-dict=$PWD/tests/fuzz/$name.dict"
+if [ -f "tests/fuzz/$name.dict" ]; then
+    cp "tests/fuzz/$name.dict" "$out/$name.dict"
+    # Commands and fields are found by their hash, from which a fuzzer learns no names.
+    [ "$name" != request ] || grep -rhoP '(\{[a-z_:]+, \d+, |form_\w+\()"\K\w+' src --exclude-dir=pending |
+        sort -u | sed 's/.*/"\&&="/; p; s/&\(.*\)=/cmd=\1\&/' >>"$out/$name.dict"
+    set -- "$@" "-dict=$out/$name.dict"
+fi
 # -close_fd_mask silences the server's own console; the fuzzer and the sanitizers still report.
 exec "$out/bin/${name}_fuzz" -max_total_time="$seconds" -timeout=20 -close_fd_mask=3 -print_final_stats=1 \
     -artifact_prefix="$out/findings/$name-" "$@"
