@@ -2,7 +2,7 @@
 
 build_packages="g++ cmake ninja-build libssl-dev libcrypt-dev"
 test_packages="libgtest-dev python3 curl openssl procps util-linux mount"
-browser_packages="chromium chromium-driver python3-selenium fonts-dejavu-core"
+browser_packages="chromium-headless-shell fonts-dejavu-core"
 
 # need_packages NAME...: installs those that are missing; says what to do and fails when it cannot.
 need_packages() {

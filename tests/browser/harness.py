@@ -17,11 +17,13 @@
 
 A visitor works on the page inside the frame, and his `menu` on the frame itself. All that looks for something waits
 for it. Whatever is opened, clicked, seen or photographed is checked: a script error, a missing file, a variable that
-was not filled in or a horizontal scroll bar fails the test.
+was not filled in, a question that nobody expected or a horizontal scroll bar fails the test.
 
-By hand: /usr/bin/python3 tests/browser/frame_test.py build/release [-k PART_OF_A_NAME]. PARLEVO_KEEP=1 keeps the
+By hand: python3 tests/browser/frame_test.py build/release [-k PART_OF_A_NAME]. PARLEVO_KEEP=1 keeps the
 installations.
 """
+import functools
+import json
 import os
 import random
 import shutil
@@ -29,45 +31,22 @@ import socket
 import subprocess
 import sys
 import tempfile
-import time
 import unittest
 import urllib.parse
 import urllib.request
 from pathlib import Path
 
+from chromium import PROGRAM, Browser, Element, Keys, Window, eventually
+
 SKIPPED = 77  # ctest's SKIP_RETURN_CODE
-try:
-    from selenium import webdriver
-    from selenium.common.exceptions import WebDriverException
-    from selenium.webdriver.chrome.service import Service
-    from selenium.webdriver.common.keys import Keys
-    from selenium.webdriver.support.select import Select
-except ImportError:
-    webdriver = None
-if not (webdriver and shutil.which("chromium") and shutil.which("chromedriver")):
-    print("Skipped: this test needs the packages chromium, chromium-driver and python3-selenium")
+if not PROGRAM:
+    print("Skipped: this test needs the package chromium-headless-shell")
     sys.exit(SKIPPED)
 
 TREE = Path(__file__).resolve().parents[2]
 BUILD = Path(sys.argv[1]).resolve()
 SCREENS = {390: 760, 1280: 760}  # width: height
-PATIENCE_S = 30  # only bounds a failing test
 PASSWORD = "open-sesame"
-
-
-def eventually(attempt, failure):
-    """The first true result of attempt(). A page that is just being replaced counts as "not yet"."""
-    deadline = time.monotonic() + PATIENCE_S
-    while True:
-        reason = ""
-        try:
-            if result := attempt():
-                return result
-        except WebDriverException as error:
-            reason = f" ({error.msg})"
-        if time.monotonic() > deadline:
-            raise AssertionError((failure() if callable(failure) else failure) + reason)
-        time.sleep(0.05)
 
 
 class Server:
@@ -99,12 +78,11 @@ class Server:
                 self._claim.close()
 
     def start(self):
-        heartbeat = self.dir / "work/parlevo.active"
-        heartbeat.unlink(missing_ok=True)
-        with open(self.dir / "console.txt", "a") as console:
+        with open(self.dir / "console.txt", "w") as console:
             self.process = subprocess.Popen([self.dir / "parlevosvr", "-ini", self.dir / "parlevosvr.ini", "-nodetach"],
                                             stdout=console, stderr=console)
-        eventually(lambda: heartbeat.exists() or self.process.poll() is not None, "The server did not start")
+        eventually(lambda: "Initialisation Complete" in self.read("console.txt") or self.process.poll() is not None,
+                   "The server did not start")
         assert self.process.poll() is None, "The server did not start:\n" + self.read("console.txt")
 
     def stop(self):
@@ -137,6 +115,14 @@ class Server:
         self.post(cmd="r_newuser", user=name, display=display or name.title(), email=f"{name}@test.example",
                   **{"pass": PASSWORD, "pass2": PASSWORD})
 
+
+# The frame moves the focus once both it and its page have loaded.
+WHEN_LOADED = """
+if ([window, top].some((view) => view.document.readyState !== "complete") || location.href === "about:blank") return;"""
+
+VALUE = "return /checkbox|radio/.test(this.type) ? this.checked : this.value"
+
+FIND_SHOWN = "return [...document.querySelectorAll(arguments[0])].find((each) => each.checkVisibility())"
 
 # Among what is shown: the element with exactly that text or label, else the first whose text holds it.
 FIND_CLICKABLE = """
@@ -175,13 +161,13 @@ class Page:
         self.driver, self._outer = driver, outer
         self.expected_errors = []  # parts of the console messages that this test provokes
 
+    def _expression(self, text, arguments):
+        view = "window" if self._outer else "(document.querySelector('.stage iframe')?.contentWindow ?? window)"
+        return f"{view}.Function({json.dumps(text)})(...{json.dumps(arguments)})"
+
     def script(self, text, *arguments):
-        """Runs in this document, which is then the driver's current one."""
-        self.driver.switch_to.default_content()
-        inner = None if self._outer else self.driver.execute_script("return document.querySelector('.stage iframe')")
-        if inner:
-            self.driver.switch_to.frame(inner)
-        return self.driver.execute_script(text, *arguments)
+        """Runs in this document, as the body of a function. Arguments and result are what JSON can hold."""
+        return self.driver.value_of(self._expression(text, arguments))
 
     def text(self):
         return self.script("return document.body.innerText")
@@ -189,15 +175,25 @@ class Page:
     def _wait(self, attempt, what):
         return eventually(attempt, lambda: f"{what}; the page shows:\n{self.text()}")
 
-    def _loaded(self, text, *arguments):
-        return self.script(f"if (document.readyState === 'complete') {{ {text} }}", *arguments)
+    def _loaded(self, text):
+        return self.script(WHEN_LOADED + text)
+
+    def _element(self, search, argument):
+        return self.driver.element_of(self._expression(WHEN_LOADED + search, [argument]))
+
+    def _act(self, search, argument, action, failure):
+        """A live region may replace the element at any moment: then it is looked for again."""
+        return self._wait(lambda: (found := self._element(search, argument)) and [action(found)], failure)[0]
 
     def find(self, selector):
-        search = "return [...document.querySelectorAll(arguments[0])].find((each) => each.checkVisibility())"
-        return self._wait(lambda: self._loaded(search, selector), f"Nothing is {selector}")
+        return self._wait(lambda: self._element(FIND_SHOWN, selector), f"Nothing is {selector}")
 
     def field(self, name):
-        return self._wait(lambda: self._loaded(FIND_FIELD, name), f"There is no field '{name}'")
+        return self._wait(lambda: self._element(FIND_FIELD, name), f"There is no field '{name}'")
+
+    def value(self, name):
+        """Of a field, as it is now: its text, or True or False for a checkbox."""
+        return self._act(FIND_FIELD, name, lambda field: field.script(VALUE), f"There is no field '{name}'")
 
     def see(self, text):
         self._wait(lambda: text in (self._loaded("return document.body.innerText") or ""), f"'{text}' does not appear")
@@ -205,65 +201,54 @@ class Page:
 
     def see_no(self, text):
         """Waits until it is gone. To know that the right page has come, see() something else first."""
-        self._wait(lambda: text not in self.text(), f"'{text}' does not go")
+        self._wait(lambda: text not in (self._loaded("return document.body.innerText + ' '") or text),
+                   f"'{text}' does not go")
 
     def fill(self, values):
         """A text for a field, an option's text for a list, True or False for a checkbox, a Path for a file."""
-        for name, value in values.items():
-            field = self.field(name)
+        def enter(field, value):
             if isinstance(value, bool):
-                if field.is_selected() != value:
-                    self._press(field)
-            elif field.tag_name == "select":
-                Select(field).select_by_visible_text(value)
+                if field.script(VALUE) != value:
+                    field.click()
+            elif isinstance(value, Path):
+                field.choose_file(value)
+            elif field.get_property("tagName") == "SELECT":
+                field.choose(value)
             else:
-                if not isinstance(value, Path):
-                    field.clear()
-                field.send_keys(str(value))
+                field.replace_text(str(value))
 
-    def _press(self, element):
-        self.driver.execute_script("arguments[0].scrollIntoView({block: 'center'})", element)
-        element.click()
-        return True
+        for name, value in values.items():
+            self._act(FIND_FIELD, name, lambda field: enter(field, value), f"The field '{name}' cannot be filled")
 
     def click(self, text, confirm=False):
         """With confirm, the question that it brings up is answered with yes."""
         self.check()
-        self._wait(lambda: (found := self._loaded(FIND_CLICKABLE, text)) and self._press(found),
-                   f"'{text}' cannot be clicked")
-        if confirm:
-            eventually(lambda: self.driver.switch_to.alert, "Nothing was asked").accept()
+        self.driver.questions_due = int(confirm)
+        self._act(FIND_CLICKABLE, text, Element.click, f"'{text}' cannot be clicked")
+        assert self.driver.questions_due == 0, "Nothing was asked"
 
     def press(self, *keys):
-        """To whatever has the focus: texts, and selenium's Keys."""
-        webdriver.ActionChains(self.driver).send_keys(*keys).perform()
+        """To whatever has the focus: texts, and Keys."""
+        self.driver.type("".join(keys))
 
     def check(self):
         faults = eventually(lambda: [self.script(FIND_FAULTS)], "The page cannot be checked")[0]
-        faults += [entry["message"] for entry in self.driver.get_log("browser") if entry["level"] == "SEVERE"
-                   and not any(part in entry["message"] for part in self.expected_errors)]
+        faults += [error for error in self.driver.errors if not any(part in error for part in self.expected_errors)]
+        self.driver.errors.clear()
         assert not faults, "\n".join(faults)
 
 
+@functools.cache
+def browser():
+    return Browser()
+
+
 class Visitor(Page):
-    """A browser of its own, with its own cookies."""
+    """A window of its own, with its own cookies."""
 
     def __init__(self, server, width):
-        options = webdriver.ChromeOptions()
-        options.binary_location = shutil.which("chromium")
-        for option in ("--headless=new", "--no-sandbox", "--disable-gpu", "--disable-dev-shm-usage", "--mute-audio"):
-            options.add_argument(option)
-        # Its own address bar is made of web pages, which cost a third of a short test's processor time.
-        options.add_argument("--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,PreloadTopChromeWebUI")
-        if width == min(SCREENS):
-            options.add_argument("--hide-scrollbars")  # they take no room on a phone
-        # A window cannot be as narrow as a phone. Not as "mobile", which would shrink a page that is too wide.
-        options.add_experimental_option("mobileEmulation", {"deviceMetrics": {
-            "width": width, "height": SCREENS[width], "pixelRatio": 1, "mobile": False, "touch": False}})
-        options.add_experimental_option("prefs", {"credentials_enable_service": False})
-        options.set_capability("goog:loggingPrefs", {"browser": "SEVERE"})
-        super().__init__(webdriver.Chrome(service=Service(shutil.which("chromedriver")), options=options))
         self.server, self.width, self.on_phone = server, width, width == min(SCREENS)
+        super().__init__(Window(browser(), width, SCREENS[width], scroll_bars=not self.on_phone))
         self.menu = Page(self.driver, outer=True)
         self.menu.expected_errors = self.expected_errors
 
@@ -273,10 +258,9 @@ class Visitor(Page):
 
     def log_in(self, name, password=PASSWORD):
         self.open()
-        self.fill({"user": name, "pass": password})
-        self.field("pass").send_keys(Keys.ENTER)
+        self.fill({"user": name, "pass": password + Keys.ENTER})
         self.menu.find(".stage iframe")
-        self._wait(lambda: self._loaded("return location.href !== 'about:blank'"), "The frame stays empty")
+        self._wait(lambda: self._loaded("return true"), "The frame stays empty")
 
     def token(self):
         return self.menu.script("return document.querySelector('[name=tok]').value")
@@ -293,7 +277,7 @@ class Visitor(Page):
 
     def open_own_menu(self):
         """Behind his own name: his state, and logging out."""
-        self._wait(lambda: self._press(self.menu.find("#myself")), "His name cannot be clicked")
+        self.menu._act(FIND_SHOWN, "#myself", Element.click, "His name cannot be clicked")
 
     def follow(self, text, confirm=False):
         """As click, and waits for the next page: for when the old one could be taken for it."""
@@ -307,12 +291,13 @@ class Visitor(Page):
     def shot(self, name):
         folder = BUILD / "screenshots"
         folder.mkdir(exist_ok=True)
-        self.driver.save_screenshot(str(folder / f"{Path(sys.argv[0]).stem.removesuffix('_test')}-{name}-{self.width}.png"))
+        test = Path(sys.argv[0]).stem.removesuffix("_test")
+        (folder / f"{test}-{name}-{self.width}.png").write_bytes(self.driver.picture())
         self.check()
 
 
 class BrowserTest(unittest.TestCase):
-    """Each test has a new server. Starting that and a browser takes seconds: write few tests, and long ones."""
+    """Each test has a new server, and each of its visitors a new window."""
 
     settings = ""
     widths = tuple(SCREENS)
@@ -325,7 +310,7 @@ class BrowserTest(unittest.TestCase):
 
     def visitor(self):
         visitor = Visitor(self.server, self.width)
-        self.addCleanup(visitor.driver.quit)
+        self.addCleanup(visitor.driver.close)
         self.addCleanup(visitor.check)
         return visitor
 
@@ -339,7 +324,8 @@ class BrowserTest(unittest.TestCase):
 class AtEachWidth(unittest.TestLoader):
     def loadTestsFromTestCase(self, case):
         load = super().loadTestsFromTestCase
-        return self.suiteClass(load(type(f"{case.__name__}{width}", (case,), {"width": width})) for width in case.widths)
+        cases = (type(f"{case.__name__}{width}", (case,), {"width": width}) for width in case.widths)
+        return self.suiteClass(map(load, cases))
 
 
 def main():

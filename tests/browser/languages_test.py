@@ -22,7 +22,7 @@ class Languages(BrowserTest):
         for language, translated in (("Español(Spanish)", "Ajustes"), ("Deutsch(German)", "Einstellungen")):
             ann.go(settings)
             ann.fill({"language": language})
-            ann.find(".actions button").click()
+            ann.follow(ann.find(".actions button").text)
             ann.menu.see(settings := translated)
             for page in PAGES:
                 ann.command("cmd=" + page)

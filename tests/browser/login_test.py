@@ -22,12 +22,12 @@ class Login(BrowserTest):
         self.assertNotIn("qz_pass", ann.menu.script("return document.cookie"))
         ann.driver.delete_cookie("TOKEN_1")  # as closing the browser does
         ann.open()
-        ann.menu.find("#myself").click()
+        ann.open_own_menu()
         ann.menu.click("Log out")
         ann.see("You have logged out")
         ann.shot("logged-out")
         ann.click("Log in again")
-        self.assertEqual(ann.field("User name").get_attribute("value"), "ann")
+        self.assertEqual(ann.value("User name"), "ann")
 
         ann.click("Come in as a guest")
         ann.menu.see("Guest")
@@ -40,7 +40,7 @@ class Login(BrowserTest):
         visitor.open("/?cmd=cmd_online_support_setup")
         visitor.fill({"Who answers": "1"})
         visitor.click("Make the link")
-        self.assertIn('?cmd_guest_talk=1">', visitor.field("link").get_attribute("value"))
+        self.assertIn('?cmd_guest_talk=1">', visitor.value("link"))
         visitor.shot("support")
         visitor.open("/?cmd=cmd_login_sample")
         visitor.shot("sample")

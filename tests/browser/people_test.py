@@ -60,7 +60,7 @@ class People(BrowserTest):
         bob.follow("Save")
         bob.see("User details saved")
         bob.shot("account")
-        bob.menu.find("#myself").click()
+        bob.open_own_menu()
         bob.menu.fill({"Status message": "On site until three"})
         bob.menu.click("Save")
         ann.see("On site until three")
@@ -110,7 +110,7 @@ class People(BrowserTest):
         ann.shot("online")
 
         token = bob.token()
-        bob.menu.find("#myself").click()
+        bob.open_own_menu()
         bob.menu.click("Log out")
         bob.see("Log in")
         ann.menu.see("Bob Brown has gone offline")

@@ -55,8 +55,8 @@ class Preferences(BrowserTest):
         ann.see("Default Preferences Saved (and updated for ")
         self.assertEqual(self.server.read("users/u0/-4/info.dat"), "play_sound false\npage_size 35\n")
         self.open_tab(bob, "Preferences")
-        self.assertEqual(bob.field("Messages on a page").get_attribute("value"), "35")
-        self.assertTrue(bob.field("Play a sound").is_selected())
+        self.assertEqual(bob.value("Messages on a page"), "35")
+        self.assertTrue(bob.value("Play a sound"))
 
 
 if __name__ == "__main__":
