@@ -6,11 +6,44 @@ function RefreshArticles() {
   frames.middle.document.dispatchEvent(new CustomEvent("parlevo:news", { detail: ["articles"] }));
 }
 
-(() => {
+(async () => {
   const { all, fetchPage, renew } = parlevo;
   const given = document.body.dataset;
-  const siteTitle = document.title;
   const stage = document.querySelector(".stage iframe");
+
+  // ---- Reload and Back
+
+  // The address bar must hold no token, since people copy it. So it shows the address of an empty frame, and the entry
+  // in the window's history has the real ones: `frame`, and `page` for the last that a link led to.
+  const emptyFrame = "/tpl/main_frame.htm";
+
+  // The inline frame itself stays: the browser has its history. False when there is no session to come back to.
+  async function fillEmptyFrame() {
+    const fresh = history.state?.frame && (await fetchPage(history.state.frame).catch(() => null));
+    if (!fresh) {
+      location.replace("/");
+      return false;
+    }
+    document.title = fresh.title;
+    if (!fresh.body.dataset.self) {
+      document.body = fresh.body;  // it says that the session has ended
+      return false;
+    }
+    Object.assign(given, fresh.body.dataset);
+    document.body.prepend(...all(".menu", fresh));
+    document.getElementById("lost").replaceWith(fresh.getElementById("lost"));
+
+    // After Back the browser brings the page itself, scrolled and filled in as it was.
+    if (document.readyState !== "complete") await new Promise((loaded) => addEventListener("load", loaded));
+    if (!stage.contentDocument || stage.contentDocument.URL === "about:blank")
+      stage.contentWindow.location.replace(history.state.page ?? fresh.querySelector(".stage iframe").src);
+    return true;
+  }
+
+  if (given.self) history.replaceState({ frame: given.self }, "", emptyFrame);
+  else if (!(await fillEmptyFrame())) return;
+
+  const siteTitle = document.title;
   const me = document.querySelector(".me");
   const toastMs = 6000;
   const menuAgeMs = 60000;  // its "idle for 12 minutes" goes stale without any news
@@ -71,10 +104,8 @@ function RefreshArticles() {
 
   // Only a page that a link led to can be asked for again: the answer to a form has no command in its address.
   function rememberPage() {
-    const query = new URLSearchParams(page().location.search);
-    if (!page().body.dataset.place || !query.has("cmd")) return;
-    query.delete("tok");
-    history.replaceState(null, "", `${given.self}&after_login_page=${encodeURIComponent(query)}`);
+    if (page().body.dataset.place && new URLSearchParams(page().location.search).has("cmd"))
+      history.replaceState({ frame: given.self, page: page().URL }, "");
   }
 
   function pageLoaded() {
@@ -131,8 +162,6 @@ function RefreshArticles() {
     poll();
   });
 
-  // The frame is the answer to the login form, which a reload must not send again.
-  history.replaceState(null, "", `${given.self}&after_login_page=${given.firstPage}`);
   window.name = given.name;
   stage.addEventListener("load", pageLoaded);
   if (page()?.readyState === "complete") pageLoaded();

@@ -10,6 +10,11 @@ LIVE_PAGE = """||include||head.htm||<title>Live</title>
 <form data-unsent><textarea name="answer"></textarea></form></main>
 """
 
+LOAD_EACH = """
+const [addresses, kind] = arguments;
+return Promise.all(addresses.map((src) => new Promise((done) => Object.assign(new window[kind](), {
+  src, onload: () => done(src), oncanplay: () => done(src), onerror: () => done(`${src} is refused`)}))));"""
+
 
 class Frame(BrowserTest):
     settings = "languages English,Español(Spanish),Deutsch(German)"
@@ -49,12 +54,13 @@ class Frame(BrowserTest):
 
         def is_at(place):
             eventually(lambda: ann.menu.find("[aria-current]").text == place, f"The menu does not mark {place}")
-            self.assertEqual(ann.find("body").get_attribute("data-place"), place.lower())
+            ann.find(f"body[data-place={place.lower()}]")
 
         is_at("Messages")
         ann.shot("start")
         ann.go("People")
-        ann.menu.find("[data-place=settings]").send_keys(Keys.ENTER)
+        ann.menu.script("document.querySelector('[data-place=settings]').focus()")  # it outlasts a renewal of the menu
+        ann.press(Keys.ENTER)
         is_at("Settings")
         self.assertTrue(ann.script("return document.hasFocus()"), "the keyboard goes on in the page")
         ann.driver.back()
@@ -62,6 +68,20 @@ class Frame(BrowserTest):
         ann.driver.refresh()
         is_at("People")
         ann.driver.forward()
+        is_at("Settings")
+        ann.driver.back()
+        ann.driver.back()
+        is_at("Messages")
+
+        # Whoever is sent her address gets no further than the door, even from her own machine.
+        self.assertNotIn(ann.token().split("_")[2], ann.driver.address)
+        neighbour = self.visitor()
+        neighbour.driver.get(ann.driver.address)
+        neighbour.field("pass")
+
+        ann.go("Settings")
+        ann.open("/pages/test.htm")
+        ann.driver.back()
         is_at("Settings")
 
         ann.command("cmd=cmd_list_groups")
@@ -72,10 +92,30 @@ class Frame(BrowserTest):
         ann.menu.see_no("Settings")
         ann.driver.back()
         ann.menu.see("Your session has ended")
+        ann.driver.refresh()
+        ann.menu.see("You have logged out, or")
+        ann.shot("reloaded-too-late")
 
 
-class News(BrowserTest):
+class WideOnly(BrowserTest):
     widths = (1280,)
+
+    def test_a_frame_without_its_menu_stays_so_after_a_reload(self):
+        ann = self.user("ann")
+        ann.open(f"/parlevo?tok={ann.token()}&cmd=cmd_main_frame&hide_menu_and_friends=1&window_title=Desk"
+                 "&after_login_page=cmd%3Dcmd_setup")
+        for _ in range(2):
+            ann.see("Display name")
+            ann.menu.see_no("People")
+            self.assertEqual(ann.driver.title, "Account – Desk")
+            ann.driver.refresh()
+
+    def test_every_picture_and_sound_is_one_to_a_browser(self):
+        visitor = self.visitor()
+        visitor.open()
+        for files, kind in (("img/*", "Image"), ("sounds/*.wav", "Audio")):
+            addresses = [f"/{file.relative_to(self.server.dir)}" for file in self.server.dir.glob(files)]
+            self.assertEqual(visitor.script(LOAD_EACH, addresses, kind), addresses)
 
     def test_news_arrive_and_leave_what_is_being_typed_alone(self):
         (self.server.dir / "tpl/live.htm").write_text(LIVE_PAGE)
@@ -92,7 +132,10 @@ class News(BrowserTest):
         first_copy = ann.find("#rows p").text
         ann.fill({"first": True, "answer": "Half a sent"})
 
+        ann.menu.script("Audio.prototype.play = async function () { window.played = this.src }")
         self.server.post(tok=bob.token(), cmd="u_send_message", to="ann", message="Hello")
+        sound = eventually(lambda: ann.menu.script("return window.played"), "No sound is played")
+        self.assertEqual(ann.script(LOAD_EACH, [sound], "Audio"), [sound])
         ann.menu.find("#places .count")
         ann.see_no(first_copy)
         self.assertTrue(ann.driver.title.startswith("(1) Live"), ann.driver.title)
@@ -114,8 +157,8 @@ class News(BrowserTest):
         ann.menu.see("Your session has ended")
 
         ann.press("ence")
-        self.assertEqual(ann.field("answer").get_property("value"), "Half a sentence")
-        self.assertTrue(ann.field("first").is_selected() and ann.find("[data-needs-tick]").is_enabled())
+        self.assertEqual(ann.value("answer"), "Half a sentence")
+        self.assertTrue(ann.value("first") and ann.find("[data-needs-tick]:enabled"))
 
 
 if __name__ == "__main__":
