@@ -12,6 +12,8 @@
 
 namespace {
 
+using namespace std::string_view_literals;
+
 constexpr int few = 1000, many = 1'000'000;
 constexpr int rounds = 7, requests_in_a_round = 300;
 constexpr const char* settings = "log_debug off\nlog_info off\nlog_tcp_info off\nlog_tcp_data off\nlog_actions off\n";
@@ -28,6 +30,9 @@ void expect(bool done, const char* what) {
 struct site {
     explicit site(int user_count) : users(user_count) {
         write_many_users(server.path("users.dat"), users);
+        // A site that has grown to this size has its list of reminders. Without one the server gathers it from all
+        // stores in the background, and that work would be counted as the requests'.
+        server.write("work/reminders.dat", "\0\0\0\1"sv);
         const auto start = std::chrono::steady_clock::now();
         expect(server.start(), "the start");
         ready_s = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
