@@ -8,7 +8,7 @@
 #include "support/set_clock.h"
 #include "web/lang.h"
 
-TEST(date_texts, protocols_get_their_fixed_english_forms) {
+TEST(DateTexts, ProtocolsGetTheirFixedEnglishForms) {
     set_zone(central_europe);
     set_clock(jan_5_2004);
     EXPECT_EQ(lib_web_date(), "Mon, 05 Jan 2004 09:05:03 GMT");
@@ -21,7 +21,7 @@ TEST(date_texts, protocols_get_their_fixed_english_forms) {
     EXPECT_EQ(get_time(INT64_MAX), "Sun Jan  0 00:00:00 1900");
 }
 
-TEST(date_texts, our_zone_is_added_only_for_a_user_who_lives_in_it) {
+TEST(DateTexts, OurZoneIsAddedOnlyForAUserWhoLivesInIt) {
     set_zone(central_europe);
     const data_dir site;
     EXPECT_EQ(lib_date_string_short(jan_5_2004), "Jan 5 2004");
@@ -39,7 +39,7 @@ TEST(date_texts, our_zone_is_added_only_for_a_user_who_lives_in_it) {
     EXPECT_EQ(lib_datetime_string_GMT(jan_5_2004), "Mon, Jan 5 2004 9:05 am GMT");
 }
 
-TEST(durations, are_rounded_to_words) {
+TEST(Durations, AreRoundedToWords) {
     constexpr int hour = 3600, day = 24 * hour;
     const struct {
         int seconds;
@@ -66,7 +66,7 @@ TEST(durations, are_rounded_to_words) {
     }
 }
 
-TEST(durations, are_read_by_the_first_letters_of_their_unit) {
+TEST(Durations, AreReadByTheFirstLettersOfTheirUnit) {
     const std::pair<const char*, int> cases[] = {
         {"30", 30},
         {"10 seconds", 10},
@@ -86,7 +86,7 @@ TEST(durations, are_read_by_the_first_letters_of_their_unit) {
     for (const auto& [text, seconds] : cases) EXPECT_EQ(lib_time_parse(text), seconds) << text;
 }
 
-TEST(calendar, typed_dates_are_understood_generously) {
+TEST(Calendar, TypedDatesAreUnderstoodGenerously) {
     set_clock(jan_5_2004);
     const data_dir site;
     const struct {
@@ -114,7 +114,7 @@ TEST(calendar, typed_dates_are_understood_generously) {
     }
 }
 
-TEST(calendar, months_are_known_in_english_and_in_the_users_language) {
+TEST(Calendar, MonthsAreKnownInEnglishAndInTheUsersLanguage) {
     const data_dir site;
     write_file(site / "lang/Test.txt", "");
     write_file(site / "lang/Test.dat", "months enero febrero marzo abril mayo juin juillet agosto s o n diciembre\n");
@@ -126,7 +126,7 @@ TEST(calendar, months_are_known_in_english_and_in_the_users_language) {
     EXPECT_EQ(lib_int_to_date(2004'165), "marzo 15 2004");
 }
 
-TEST(calendar, packed_dates_and_ages) {
+TEST(Calendar, PackedDatesAndAges) {
     EXPECT_EQ(lib_mydate_to_int({2004, 13, 40}), 2004'631);
     EXPECT_EQ(lib_mydate_to_int({2000, 2, 30}), 2000'129);
     EXPECT_EQ(lib_int_to_mydate(2004'165), (mydate{2004, 3, 15}));
@@ -135,7 +135,7 @@ TEST(calendar, packed_dates_and_ages) {
     EXPECT_EQ(lib_myage({1970, 3, 15}, {2004, 2, 20}), 33);
 }
 
-TEST(parsedate, finds_the_same_instant_in_every_zone) {
+TEST(Parsedate, FindsTheSameInstantInEveryZone) {
     const std::pair<const char*, int> cases[] = {
         // and the minutes after midnight GMT
         {"Tue, 10 Jun 2003 10:00:00 -0400", 840},
@@ -160,7 +160,7 @@ TEST(parsedate, finds_the_same_instant_in_every_zone) {
     }
 }
 
-TEST(parsedate, takes_a_time_without_a_believable_zone_as_local_and_refuses_the_rest) {
+TEST(Parsedate, TakesATimeWithoutABelievableZoneAsLocalAndRefusesTheRest) {
     set_zone(central_europe);
     EXPECT_EQ(parsedate("5 Jan 2004 10:05:03"), jan_5_2004);
     EXPECT_EQ(parsedate("10 Jun 2003"), jun_10_2003 - 7200);

@@ -9,7 +9,7 @@
 
 #include "support/net.h"
 
-TEST(bits, are_counted_from_the_lowest_of_the_first_byte) {
+TEST(Bits, AreCountedFromTheLowestOfTheFirstByte) {
     std::array<uint8_t, 2> map = {};
     for (int n : {9, 0, 7, -3, 16}) bmp_set(map, n);
     bmp_clear(map, 7);
@@ -25,7 +25,7 @@ TEST(bits, are_counted_from_the_lowest_of_the_first_byte) {
     EXPECT_FALSE(flag_is_set(word, 31));
 }
 
-TEST(random, numbers_are_even_over_their_range_and_differ_between_processes) {
+TEST(Random, NumbersAreEvenOverTheirRangeAndDifferBetweenProcesses) {
     // A plain remainder of 32 bits would give the lower two thirds of this range three quarters of the draws.
     constexpr int range = 3 << 29, draws = 20'000;
     int low = 0;
@@ -39,7 +39,7 @@ TEST(random, numbers_are_even_over_their_range_and_differ_between_processes) {
     EXPECT_NE(lib_pass_new2(20), read_file(dir / "child"));
 }
 
-TEST(random, passwords_are_three_decent_syllables) {
+TEST(Random, PasswordsAreThreeDecentSyllables) {
     std::set<std::string> seen;
     for (int i = 0; i < 200; i++) {
         const std::string password = *seen.insert(lib_pass_new()).first;
@@ -50,7 +50,7 @@ TEST(random, passwords_are_three_decent_syllables) {
     EXPECT_FALSE(lib_pass_reject("bashutwob"));
 }
 
-TEST(addresses, the_peer_is_matched_against_a_list) {
+TEST(Addresses, ThePeerIsMatchedAgainstAList) {
     const int port = free_port(), listening = socket(AF_INET, SOCK_STREAM, 0), on = 1;
     setsockopt(listening, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
     const sockaddr_in address = {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}};
@@ -72,7 +72,7 @@ TEST(addresses, the_peer_is_matched_against_a_list) {
     EXPECT_EQ(lib_int_to_ip(lib_ip_to_int("255.128.0.7")), "255.128.0.7");
 }
 
-TEST(content_type, is_that_of_the_last_row_that_applies) {
+TEST(ContentType, IsThatOfTheLastRowThatApplies) {
     const char* unknown = "application/octet-stream";
     const std::pair<const char*, const char*> cases[] = {
         {"photo.JPG", "image/JPEG"},
@@ -94,7 +94,7 @@ TEST(content_type, is_that_of_the_last_row_that_applies) {
     for (const auto& [name, type] : cases) EXPECT_STREQ(lib_content_type(name), type) << name;
 }
 
-TEST(versions, are_a_number_a_digit_and_a_letter) {
+TEST(Versions, AreANumberADigitAndALetter) {
     const std::pair<const char*, int> cases[] = {
         {"2.9e", 2905}, {"2.9E", 2905}, {"0.4c", 403}, {"2.4c2", 2403}, {"12.0z", 12026},   {"2.9", -1},
         {"2.10", -1},   {"2.x9", -1},   {"29e", -1},   {"", -1},        {"4294969.0a", -1},
@@ -106,7 +106,7 @@ TEST(versions, are_a_number_a_digit_and_a_letter) {
     EXPECT_EQ(lib_int_to_version(-1), "0.0a");
 }
 
-TEST(sizes, are_written_and_read_without_wrapping) {
+TEST(Sizes, AreWrittenAndReadWithoutWrapping) {
     const std::pair<int64_t, const char*> written[] = {
         {0, "0 bytes"},
         {1, "1 byte"},
@@ -135,7 +135,7 @@ TEST(sizes, are_written_and_read_without_wrapping) {
     }
 }
 
-TEST(options_list, selects_the_value_else_the_default_else_the_first) {
+TEST(OptionsList, SelectsTheValueElseTheDefaultElseTheFirst) {
     const std::vector<std::string> colours = {"red", "green", "blue", "", "beyond the end"};
     const auto selected = [&](const char* value, const char* fallback) {
         return match_of(lib_make_options_list2(colours, value, fallback), "selected value=\"([a-z ]*)\"");
@@ -149,7 +149,7 @@ TEST(options_list, selects_the_value_else_the_default_else_the_first) {
     EXPECT_EQ(lib_make_options_list(std::vector<std::string>{"a", std::string(4996, 'x'), "b"}, 0, true, false), "a,b");
 }
 
-TEST(file_compare, wants_two_readable_files_with_the_same_bytes) {
+TEST(FileCompare, WantsTwoReadableFilesWithTheSameBytes) {
     const scratch_dir dir;
     const std::string long_text(40'000, 'x');
     const struct {
@@ -166,7 +166,7 @@ TEST(file_compare, wants_two_readable_files_with_the_same_bytes) {
     EXPECT_FALSE(lib_file_compare(dir / "a", dir.path()));  // it opens, and reads as little as the empty file
 }
 
-TEST(crypt, checks_a_password_against_its_hash_and_matches_no_locked_entry) {
+TEST(Crypt, ChecksAPasswordAgainstItsHashAndMatchesNoLockedEntry) {
     const std::string hash = lib_crypt("secret", "$6$pepper$");
     EXPECT_EQ(lib_crypt("secret", hash), hash);
     EXPECT_NE(lib_crypt("Secret", hash), hash);

@@ -7,7 +7,7 @@
 #include "support/data_dir.h"
 #include "support/set_clock.h"
 
-TEST(clock, stands_still_while_the_system_clock_is_behind_and_says_so_once) {
+TEST(Clock, StandsStillWhileTheSystemClockIsBehindAndSaysSoOnce) {
     set_zone("UTC0");
     set_clock(jan_5_2004);
     const data_dir site;
@@ -30,7 +30,7 @@ TEST(clock, stands_still_while_the_system_clock_is_behind_and_says_so_once) {
     EXPECT_EQ(count_of(log, "Finished pretending it's Mon Jan  5 09:05:03 2004 - "), 1) << log;
 }
 
-TEST(clock, timers_measure_and_add_up_microseconds) {
+TEST(Clock, TimersMeasureAndAddUpMicroseconds) {
     lib_timer timer, total = {3'000'000'000'000};  // more microseconds than 32 bits hold
     lib_timer_start(timer);
     usleep(20'000);
@@ -41,7 +41,7 @@ TEST(clock, timers_measure_and_add_up_microseconds) {
     EXPECT_EQ(lib_timer_add(total, timer), 3'000'000'000 + span);
 }
 
-TEST(clock, the_user_offset_shifts_times_and_reverts_one_level) {
+TEST(Clock, TheUserOffsetShiftsTimesAndRevertsOneLevel) {
     set_zone(central_europe);
     const struct {
         int offset, hour, minute;
@@ -59,7 +59,7 @@ TEST(clock, the_user_offset_shifts_times_and_reverts_one_level) {
     EXPECT_EQ(lib_cur_time_offset(), -1201);
 }
 
-TEST(clock, another_clock_is_compared_across_the_end_of_a_month) {
+TEST(Clock, AnotherClockIsComparedAcrossTheEndOfAMonth) {
     set_zone("UTC0");
     const struct {
         int month, today, their_day, days_apart;
@@ -71,7 +71,7 @@ TEST(clock, another_clock_is_compared_across_the_end_of_a_month) {
     }
 }
 
-TEST(local_time, wall_clock_times_are_right_in_summer_and_winter) {
+TEST(LocalTime, WallClockTimesAreRightInSummerAndWinter) {
     set_zone(central_europe);
     EXPECT_EQ(lib_make_time2(2004, 1, 5, 10, 5, 3), jan_5_2004);
     EXPECT_EQ(lib_make_time(2003, 6, 10), jun_10_2003 - 7200);
@@ -84,7 +84,7 @@ TEST(local_time, wall_clock_times_are_right_in_summer_and_winter) {
     EXPECT_EQ(lib_seconds_ahead_of_GMT(1, 2, 3), 3723);
 }
 
-TEST(local_time, zones_are_written_as_hours_and_minutes_east) {
+TEST(LocalTime, ZonesAreWrittenAsHoursAndMinutesEast) {
     const struct {
         const char* zone;
         time_t at;
@@ -105,7 +105,7 @@ TEST(local_time, zones_are_written_as_hours_and_minutes_east) {
     EXPECT_EQ(lib_timezone(jan_5_2004), "+0700");
 }
 
-TEST(local_time, stamps_have_a_fixed_width) {
+TEST(LocalTime, StampsHaveAFixedWidth) {
     const std::string time = "[0-2][0-9]:[0-5][0-9]:[0-6][0-9]", day = "[A-Z][a-z]{2} [0-3][0-9]";
     EXPECT_TRUE(match_of(lib_time_with_millis(), "^" + time + "\\.[0-9]{3}$"));
     EXPECT_TRUE(match_of(lib_datetime_with_millis(), "^" + day + " " + time + "\\.[0-9]{3}$"));

@@ -9,7 +9,7 @@ using namespace std::string_literals;
 
 namespace {
 
-using channels = chan_fixture;
+using Channels = chan_fixture;
 
 std::string numbered_lines(int first, int count) {
     std::string text;
@@ -23,7 +23,7 @@ void pass_quietly() {
 
 }  // namespace
 
-TEST_F(channels, each_class_has_its_limit_and_ids_are_not_used_again) {
+TEST_F(Channels, EachClassHasItsLimitAndIdsAreNotUsedAgain) {
     configure("max_chans 5000\n");
     chan* first = chan_new(chan_class::accepted);
     int first_id = first->id;
@@ -44,7 +44,7 @@ TEST_F(channels, each_class_has_its_limit_and_ids_are_not_used_again) {
     EXPECT_TRUE(chan_new(chan_class::always));
 }
 
-TEST_F(channels, output_for_a_slow_reader_keeps_its_order_and_has_a_limit) {
+TEST_F(Channels, OutputForASlowReaderKeepsItsOrderAndHasALimit) {
     configure("max_tcp_data_size 1MB\n");
     auto [c, peer] = accept_link();
     std::string queued;
@@ -64,7 +64,7 @@ TEST_F(channels, output_for_a_slow_reader_keeps_its_order_and_has_a_limit) {
     EXPECT_TRUE(run_until([] { return closes == 1; }));
 }
 
-TEST_F(channels, a_long_text_is_queued_piece_by_piece_as_the_output_drains) {
+TEST_F(Channels, ALongTextIsQueuedPieceByPieceAsTheOutputDrains) {
     auto [c, peer] = accept_link();
     c.keep_alive = false;
     c.protocol_state = 1;
@@ -76,7 +76,7 @@ TEST_F(channels, a_long_text_is_queued_piece_by_piece_as_the_output_drains) {
     EXPECT_TRUE(receive(peer) == numbered_lines(0, 100'000));
 }
 
-TEST_F(channels, lines_are_whole_however_they_arrive) {
+TEST_F(Channels, LinesAreWholeHoweverTheyArrive) {
     auto [c, peer] = accept_link();
     std::vector<std::string> lines;
     auto take = [&](chan&, const std::string& line) { return lines.emplace_back(line) != "STOP"; };
@@ -93,7 +93,7 @@ TEST_F(channels, lines_are_whole_however_they_arrive) {
     EXPECT_EQ(c.input.view(), "unread\r\n");
 }
 
-TEST_F(channels, long_quiet_connections_are_still_heard_written_to_and_closed) {
+TEST_F(Channels, LongQuietConnectionsAreStillHeardWrittenToAndClosed) {
     std::vector<link> links;
     for (int i = 0; i < 30; i++) links.push_back(accept_link());
     for (int round = 1; round <= 2; round++) {
@@ -119,7 +119,7 @@ TEST_F(channels, long_quiet_connections_are_still_heard_written_to_and_closed) {
     EXPECT_FALSE(chan_run(0)) << "nothing is left that would keep the loop spinning";
 }
 
-TEST_F(channels, a_callback_may_free_channels_that_are_ready_in_the_same_pass) {
+TEST_F(Channels, ACallbackMayFreeChannelsThatAreReadyInTheSamePass) {
     static int calls;
     calls = 0;
     link a = accept_link(), b = accept_link();
@@ -137,7 +137,7 @@ TEST_F(channels, a_callback_may_free_channels_that_are_ready_in_the_same_pass) {
     EXPECT_EQ(chan_get_num_chans(), 0);
 }
 
-TEST_F(channels, a_bad_descriptor_costs_only_its_own_channel) {
+TEST_F(Channels, ABadDescriptorCostsOnlyItsOwnChannel) {
     link bad = accept_link(), good = accept_link();
     close(bad.c.fd);
     good.peer.send("x");
@@ -146,7 +146,7 @@ TEST_F(channels, a_bad_descriptor_costs_only_its_own_channel) {
     EXPECT_EQ(closes, 1);
 }
 
-TEST_F(channels, silence_closes_a_channel_by_the_rule_for_its_kind) {
+TEST_F(Channels, SilenceClosesAChannelByTheRuleForItsKind) {
     constexpr int minute = 60, hour = 3600;
     const struct {
         const char* name;
@@ -174,7 +174,7 @@ TEST_F(channels, silence_closes_a_channel_by_the_rule_for_its_kind) {
     }
 }
 
-TEST_F(channels, a_peer_that_never_finishes_is_cut_off_and_the_owner_told_once) {
+TEST_F(Channels, APeerThatNeverFinishesIsCutOffAndTheOwnerToldOnce) {
     auto [c, peer] = accept_link();
     int id = c.id;
     chan_do_close(c);
@@ -192,7 +192,7 @@ TEST_F(channels, a_peer_that_never_finishes_is_cut_off_and_the_owner_told_once) 
     EXPECT_FALSE(chan_find(id));
 }
 
-TEST_F(channels, too_much_input_ends_any_protocol_with_its_close_callback) {
+TEST_F(Channels, TooMuchInputEndsAnyProtocolWithItsCloseCallback) {
     configure("max_tcp_data_size 10000\n");
     auto [c, peer] = accept_link();
     peer.send(std::string(20'000, 'x'));
@@ -202,7 +202,7 @@ TEST_F(channels, too_much_input_ends_any_protocol_with_its_close_callback) {
     EXPECT_TRUE(run_until([] { return closes == 1; }));
 }
 
-TEST_F(channels, a_refused_connect_is_seen_as_failed_without_any_output) {
+TEST_F(Channels, ARefusedConnectIsSeenAsFailedWithoutAnyOutput) {
     chan& c = *chan_new(chan_class::always);
     c.on_close = [](chan&) { closes++; };
     chan_add(c);
@@ -211,7 +211,7 @@ TEST_F(channels, a_refused_connect_is_seen_as_failed_without_any_output) {
     EXPECT_TRUE(c.connect_failed);
 }
 
-TEST_F(channels, a_parked_request_holds_its_channel_and_the_requests_behind_it) {
+TEST_F(Channels, AParkedRequestHoldsItsChannelAndTheRequestsBehindIt) {
     auto [c, peer] = accept_link(chan_type::http);
     c.on_read = web_read;
     c.keep_alive = false;
@@ -236,7 +236,7 @@ TEST_F(channels, a_parked_request_holds_its_channel_and_the_requests_behind_it) 
     EXPECT_EQ(c.input.view(), "cmd=");
 }
 
-TEST_F(channels, sockets_move_high_but_never_onto_an_open_file) {
+TEST_F(Channels, SocketsMoveHighButNeverOntoAnOpenFile) {
     link first = accept_link();
     EXPECT_GE(first.c.fd, 256);
     std::vector<int> files;
@@ -249,7 +249,7 @@ TEST_F(channels, sockets_move_high_but_never_onto_an_open_file) {
     for (int file : files) EXPECT_EQ(close(file), 0);
 }
 
-TEST_F(channels, the_status_counts_every_channel_once_and_links_are_found_by_host) {
+TEST_F(Channels, TheStatusCountsEveryChannelOnceAndLinksAreFoundByHost) {
     link browser = accept_link(chan_type::http), client = accept_link(chan_type::http), slave = accept_link();
     browser.c.local_port = client.c.local_port = 80;
     client.c.client = client.c.ssl = true;
@@ -276,7 +276,7 @@ TEST_F(channels, the_status_counts_every_channel_once_and_links_are_found_by_hos
     EXPECT_EQ(chan_get_num_chans(), 3);
 }
 
-TEST(addresses, dotted_texts_and_port_lists) {
+TEST(Addresses, DottedTextsAndPortLists) {
     for (const char* text : {"10.1.2.3", "[10.1.2.3]", "999.1.2.3"}) EXPECT_TRUE(isip(text)) << text;
     for (const char* text : {"", "10.1.2", "10..1.2", ".10.1.2", "10.1.2.3.", "10.1.2.", "a.b.c.d", "1.2.3.4:80"})
         EXPECT_FALSE(isip(text)) << text;

@@ -58,7 +58,7 @@ int days_from_now(const ASN1_TIME* time) {
 
 }  // namespace
 
-TEST(connections, requests_are_framed_however_they_are_cut) {
+TEST(Connections, RequestsAreFramedHoweverTheyAreCut) {
     test_server server;
     ASSERT_TRUE(server.start());
     EXPECT_EQ(answer_to(connection::to(server.port), blank_request), blank_reply());
@@ -82,7 +82,7 @@ TEST(connections, requests_are_framed_however_they_are_cut) {
     EXPECT_EQ(count_of(answer_to(std::move(late), "a=34567890"), "<html></html>"), 1);
 }
 
-TEST(connections, the_desktop_clients_compact_head_gets_a_compact_reply) {
+TEST(Connections, TheDesktopClientsCompactHeadGetsACompactReply) {
     test_server server;
     ASSERT_TRUE(server.start());
     connection client = connection::to(server.port);
@@ -96,7 +96,7 @@ TEST(connections, the_desktop_clients_compact_head_gets_a_compact_reply) {
               200);
 }
 
-TEST(connections, ssl_works_from_nothing_and_follows_its_files) {
+TEST(Connections, SslWorksFromNothingAndFollowsItsFiles) {
     test_server server;
     ASSERT_TRUE(server.start());
     struct stat status;
@@ -140,7 +140,7 @@ TEST(connections, ssl_works_from_nothing_and_follows_its_files) {
     EXPECT_EQ(server.stop(), 0);
 }
 
-TEST(connections, slow_greedy_and_barred_peers_do_not_harm_the_others) {
+TEST(Connections, SlowGreedyAndBarredPeersDoNotHarmTheOthers) {
     test_server server("max_tcp_data_size 100000\nconnections_from 127.0.0.*,!127.0.0.9\n");
     ASSERT_TRUE(server.start());
 
@@ -167,7 +167,7 @@ TEST(connections, slow_greedy_and_barred_peers_do_not_harm_the_others) {
     EXPECT_EQ(server.stop(), 0);
 }
 
-TEST(connections, a_flood_is_refused_above_the_limit_and_leaves_nothing_behind) {
+TEST(Connections, AFloodIsRefusedAboveTheLimitAndLeavesNothingBehind) {
     test_server server("max_chans 800\n");
     ASSERT_TRUE(server.start());
     // More than the high descriptors, and than the limit; the two listeners count too.
@@ -192,7 +192,7 @@ TEST(connections, a_flood_is_refused_above_the_limit_and_leaves_nothing_behind) 
     EXPECT_EQ(server.stop(), 0);
 }
 
-TEST(connections, listeners_wait_for_a_busy_port_and_follow_the_settings) {
+TEST(Connections, ListenersWaitForABusyPortAndFollowTheSettings) {
     auto occupant = std::make_unique<listener>();
     int busy = occupant->port(), moving = free_port();
     std::string busy_text = std::to_string(busy), moving_text = std::to_string(moving);

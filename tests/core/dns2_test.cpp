@@ -7,7 +7,7 @@
 namespace {
 
 // The lookup program is a script that writes its questions to a file and takes its answers from the test.
-class lookups : public chan_fixture {
+class Lookups : public chan_fixture {
 protected:
     void start() {
         mkfifo((dir / "answers").c_str(), 0600);
@@ -43,7 +43,7 @@ protected:
 
 }  // namespace
 
-TEST_F(lookups, answers_count_only_in_the_order_of_the_questions) {
+TEST_F(Lookups, AnswersCountOnlyInTheOrderOfTheQuestions) {
     start();
     ASSERT_TRUE(ask("a") && ask("b") && ask("c"));
     answer(number_of("b") + " 6.6.6.6\nnonsense\n" + number_of("a") + " 1.1.1.1\r\n" + number_of("b") + " 2.2");
@@ -54,7 +54,7 @@ TEST_F(lookups, answers_count_only_in_the_order_of_the_questions) {
     EXPECT_FALSE(gethostbyname_non_blocking_cache_lookup("d"));
 }
 
-TEST_F(lookups, hostile_names_and_the_forty_first_request_are_refused) {
+TEST_F(Lookups, HostileNamesAndTheFortyFirstRequestAreRefused) {
     start();
     for (const char* name : {"", "exit", "quit", "a\n3 b", "a b", "a\r"}) EXPECT_FALSE(ask(name)) << name;
     for (int i = 0; i < 40; i++) ASSERT_TRUE(ask("host" + std::to_string(i)));
@@ -66,7 +66,7 @@ TEST_F(lookups, hostile_names_and_the_forty_first_request_are_refused) {
     EXPECT_EQ(count_of(read_file(dir / "questions"), "\n"), 41);
 }
 
-TEST_F(lookups, a_late_answer_only_fills_the_cache) {
+TEST_F(Lookups, ALateAnswerOnlyFillsTheCache) {
     start();
     ASSERT_TRUE(ask("slow"));
     EXPECT_TRUE(hears("7:slow=;"));  // after ten seconds
@@ -76,7 +76,7 @@ TEST_F(lookups, a_late_answer_only_fills_the_cache) {
     EXPECT_EQ(told, "7:slow=;");
 }
 
-TEST_F(lookups, a_program_that_dies_fails_its_requests_and_is_replaced) {
+TEST_F(Lookups, AProgramThatDiesFailsItsRequestsAndIsReplaced) {
     start();
     ASSERT_TRUE(ask("first") && ask("lost"));
     answer(number_of("first") + " \n");
@@ -94,7 +94,7 @@ TEST_F(lookups, a_program_that_dies_fails_its_requests_and_is_replaced) {
     EXPECT_TRUE(hears("7:first=;7:lost=;7:localhost=127.0.0.1;")) << told;
 }
 
-TEST_F(lookups, a_full_cache_replaces_its_entries_in_turn) {
+TEST_F(Lookups, AFullCacheReplacesItsEntriesInTurn) {
     for (int i = 0; i < 102; i++) gethostbyname_cache_result("host" + std::to_string(i), "10.0.0.1");
     gethostbyname_cache_free_expired();
     for (int i = 0; i < 102; i++)

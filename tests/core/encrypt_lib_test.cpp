@@ -12,7 +12,7 @@ using namespace std::string_literals;
 
 namespace {
 
-class keys : public testing::Test {
+class Keys : public testing::Test {
 protected:
     struct person {
         key_ptr key;
@@ -36,7 +36,7 @@ std::string name_text(const X509_NAME* name) {
 
 }  // namespace
 
-TEST_F(keys, a_key_file_is_private_opens_only_with_its_pass_phrase_and_leaves_no_old_key_behind) {
+TEST_F(Keys, AKeyFileIsPrivateOpensOnlyWithItsPassPhraseAndLeavesNoOldKeyBehind) {
     write_file(key_file, "old");
     chmod(key_file.c_str(), 0666);
     ASSERT_TRUE(encrypt_lib_create_private_key(key_file, 1024, "open sesame"));
@@ -62,7 +62,7 @@ TEST_F(keys, a_key_file_is_private_opens_only_with_its_pass_phrase_and_leaves_no
     EXPECT_FALSE(file_exists(key_file));
 }
 
-TEST_F(keys, certificates_and_requests_carry_their_subject_and_are_signed_by_their_own_key) {
+TEST_F(Keys, CertificatesAndRequestsCarryTheirSubjectAndAreSignedByTheirOwnKey) {
     person ann = make("ann");
     X509* x = ann.certificate.get();
     EXPECT_EQ(name_text(X509_get_issuer_name(x)), "/CN=ann/emailAddress=ann@x.y");
@@ -83,7 +83,7 @@ TEST_F(keys, certificates_and_requests_carry_their_subject_and_are_signed_by_the
     X509_REQ_free(request);
 }
 
-TEST_F(keys, only_recipients_can_decrypt_and_only_the_signed_bytes_verify) {
+TEST_F(Keys, OnlyRecipientsCanDecryptAndOnlyTheSignedBytesVerify) {
     const std::string bytes = "line\nzero\0end\r\n"s;
     person ann = make("ann"), bob = make("bob");
     std::string sealed = encrypt_lib_encrypt({&ann.certificate, 1}, bytes).value();
@@ -101,7 +101,7 @@ TEST_F(keys, only_recipients_can_decrypt_and_only_the_signed_bytes_verify) {
     EXPECT_EQ(encrypt_lib_extract_signature(signature.substr(0, signature.size() - 1)), 0u);
 }
 
-TEST_F(keys, the_store_tells_unknown_from_none) {
+TEST_F(Keys, TheStoreTellsUnknownFromNone) {
     person ann = make("ann");
     EXPECT_FALSE(encrypt_lib_save_certificate("ann", ann.certificate));
     encrypt_lib_set_certificate_dir(dir / "store");
@@ -120,7 +120,7 @@ TEST_F(keys, the_store_tells_unknown_from_none) {
     encrypt_lib_free();
 }
 
-TEST(certificate_checksum, is_the_one_the_desktop_client_computes) {
+TEST(CertificateChecksum, IsTheOneTheDesktopClientComputes) {
     EXPECT_EQ(encrypt_cert_checksum("--- \n"), -1);
     EXPECT_EQ(encrypt_cert_checksum("A-B\n"), 1);
     EXPECT_EQ(encrypt_cert_checksum("B="), 133 + 64);

@@ -6,7 +6,7 @@
 
 using namespace std::string_literals;
 
-TEST(head, the_target_gives_a_path_that_cannot_leave_its_directory) {
+TEST(Head, TheTargetGivesAPathThatCannotLeaveItsDirectory) {
     const struct {
         std::string target, path, query;
     } cases[] = {
@@ -31,7 +31,7 @@ TEST(head, the_target_gives_a_path_that_cannot_leave_its_directory) {
     }
 }
 
-TEST(head, length_and_keep_alive_come_from_the_right_lines) {
+TEST(Head, LengthAndKeepAliveComeFromTheRightLines) {
     const struct {
         std::string lines;
         int length;
@@ -57,7 +57,7 @@ TEST(head, length_and_keep_alive_come_from_the_right_lines) {
     }
 }
 
-TEST(head, headers_keep_their_case_and_their_limits) {
+TEST(Head, HeadersKeepTheirCaseAndTheirLimits) {
     std::string cookie = "qz_pass=" + std::string(1000, 'C');
     head h = head_parse(
         "get /x\r\nHost: Chat.Example:8132\r\nPragma: No-Cache\r\nAuthorization: Basic QUJD\r\nCookie: " + cookie +
@@ -71,7 +71,7 @@ TEST(head, headers_keep_their_case_and_their_limits) {
     EXPECT_EQ(h.content_type, "multipart/form-data; boundary=" + std::string(169, 'B'));
 }
 
-TEST(head, the_user_agent_names_browser_and_system) {
+TEST(Head, TheUserAgentNamesBrowserAndSystem) {
     const struct {
         const char *agent, *shown, *flags;
     } cases[] = {
@@ -106,7 +106,7 @@ TEST(head, the_user_agent_names_browser_and_system) {
     }
 }
 
-TEST(head, the_desktop_client_is_packed_with_its_system) {
+TEST(Head, TheDesktopClientIsPackedWithItsSystem) {
     const struct {
         const char* system_info;
         int code;

@@ -5,7 +5,7 @@
 #include "support/data_dir.h"
 #include "web/lang.h"
 
-TEST(identity, the_base_url_names_the_advertised_port_unless_it_is_the_usual_one) {
+TEST(Identity, TheBaseUrlNamesTheAdvertisedPortUnlessItIsTheUsualOne) {
     const std::pair<const char*, const char*> cases[] = {
         {"port_tell 0\n", "http://a.example:8132"},
         {"port_tell 80\n", "http://a.example"},
@@ -21,7 +21,7 @@ TEST(identity, the_base_url_names_the_advertised_port_unless_it_is_the_usual_one
     EXPECT_EQ(kalto_ssl_port(), 443);
 }
 
-TEST(identity, names_and_the_url_path_follow_the_program_name) {
+TEST(Identity, NamesAndTheUrlPathFollowTheProgramName) {
     const struct {
         const char *lines, *display, *base, *path;
     } cases[] = {
@@ -44,7 +44,7 @@ TEST(identity, names_and_the_url_path_follow_the_program_name) {
     EXPECT_EQ(kalto_iprogram() + " " + kalto_local_name(), "/schnell Hier");
 }
 
-TEST(identity, the_own_address_is_looked_up_once_for_each_load) {
+TEST(Identity, TheOwnAddressIsLookedUpOnceForEachLoad) {
     const data_dir site("domain 192.0.2.7\n");
     EXPECT_EQ(kalto_ip(), "192.0.2.7");
     EXPECT_EQ(ntohl(kalto_addr().sin_addr.s_addr), 0xc0000207);
@@ -56,7 +56,7 @@ TEST(identity, the_own_address_is_looked_up_once_for_each_load) {
     EXPECT_EQ(count_of(site.log("error"), "host lookup on domain setting [::1] failed"), 1);
 }
 
-TEST(identity, mail_features_need_a_relay_or_a_listener) {
+TEST(Identity, MailFeaturesNeedARelayOrAListener) {
     const data_dir site;
     EXPECT_FALSE(kalto_users_can_send_email() || kalto_allow_outgoing_discussion_email());
     EXPECT_FALSE(kalto_accepts_email_instant_messages());

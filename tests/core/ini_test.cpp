@@ -18,7 +18,7 @@ std::string logged_values() {
 
 }  // namespace
 
-TEST(settings_table, every_help_text_fits_a_comment_line_and_a_page) {
+TEST(SettingsTable, EveryHelpTextFitsACommentLineAndAPage) {
     for (const ini_row& row : ini_table()) {
         if (row.type == ini_type::heading) continue;
         EXPECT_EQ(ini_find(row.name), &row);
@@ -29,7 +29,7 @@ TEST(settings_table, every_help_text_fits_a_comment_line_and_a_page) {
     }
 }
 
-TEST(settings_file, a_value_is_the_rest_of_its_line) {
+TEST(SettingsFile, AValueIsTheRestOfItsLine) {
     const data_dir site("  port \t 81  \r\n"
                         "\n \t\n# ssl_port 1\n#ssl_port 2\n"
                         "brand_text \"A # B\"  c\n"
@@ -56,7 +56,7 @@ TEST(settings_file, a_value_is_the_rest_of_its_line) {
     EXPECT_EQ(ini_get(setting::local_name).size(), 6000u);
 }
 
-TEST(settings_file, mistakes_are_reported_without_secrets) {
+TEST(SettingsFile, MistakesAreReportedWithoutSecrets) {
     const data_dir site;
     std::string lines = "port 1\nport 2\nsmtp_pass hush1\nsmtp_pass hush2\nPort 3\nlog_level 5\nzelvik_value 7hush\n";
     for (int i = 0; i <= 100; i++) lines += "phone_gateway " + std::to_string(i) + "\n";
@@ -78,7 +78,7 @@ TEST(settings_file, mistakes_are_reported_without_secrets) {
     EXPECT_FALSE(contains(site.log("info") + logged_values(), "hush"));
 }
 
-TEST(settings_reload, rebuilds_all_but_the_fixed_settings) {
+TEST(SettingsReload, RebuildsAllButTheFixedSettings) {
     const data_dir site("hid 7\nport 81\nauto_login a\n");
     ASSERT_TRUE(ini_set_by_name("max_chans", "5"));
     site.load("hid 8\nauto_login b\n");
@@ -103,7 +103,7 @@ TEST(settings_reload, rebuilds_all_but_the_fixed_settings) {
     EXPECT_EQ(ini_get(setting::port), "");
 }
 
-TEST(settings_command_line, wins_over_generated_values_which_win_over_the_file) {
+TEST(SettingsCommandLine, WinsOverGeneratedValuesWhichWinOverTheFile) {
     const scratch_dir here;
     ASSERT_EQ(chdir(here.path().c_str()), 0);
     ini_set_override("domain", "first");
@@ -132,7 +132,7 @@ TEST(settings_command_line, wins_over_generated_values_which_win_over_the_file) 
     EXPECT_EQ(ini_get_int(setting::port), 8132);
 }
 
-TEST(settings_command_line, the_default_file_is_beside_the_program_or_in_etc) {
+TEST(SettingsCommandLine, TheDefaultFileIsBesideTheProgramOrInEtc) {
     const scratch_dir here;
     ASSERT_EQ(chdir(here.path().c_str()), 0);
     write_file(here / "bin/there.ini", "");
@@ -153,7 +153,7 @@ TEST(settings_command_line, the_default_file_is_beside_the_program_or_in_etc) {
     EXPECT_EQ(get_exe_path(), here / "");
 }
 
-TEST(settings_access, by_name_by_row_and_by_the_wrong_type) {
+TEST(SettingsAccess, ByNameByRowAndByTheWrongType) {
     const data_dir site("phone_gateway a\nphone_gateway b\n");
     EXPECT_EQ(ini_get_by_name("PORT"), "8132");
     EXPECT_EQ(ini_get_by_name("tpl_cache") + "/" + ini_get_by_name("testing"), "checked/");
@@ -176,7 +176,7 @@ TEST(settings_access, by_name_by_row_and_by_the_wrong_type) {
     EXPECT_FALSE(contains(values, "[jabber_gateway]"));
 }
 
-TEST(settings_in_the_server, are_logged_reloaded_and_kept_when_their_file_vanishes) {
+TEST(SettingsInTheServer, AreLoggedReloadedAndKeptWhenTheirFileVanishes) {
     test_server server;
     const int unused_port = free_port(), added_port = free_port();
     const std::string file = server.path("parlevosvr.ini"), port = std::to_string(server.port);

@@ -24,7 +24,7 @@ constexpr const char* history = "# d 9.9a a comment\n"
                                 "2.4c s f Old fix\n"
                                 "2.0b b n Before the history\n";
 
-class manual : public testing::Test {
+class Manual : public testing::Test {
 protected:
     void SetUp() override { ASSERT_EQ(chdir(site.path().c_str()), 0); }
 
@@ -33,7 +33,7 @@ protected:
 
 }  // namespace
 
-TEST_F(manual, the_settings_reference_has_a_row_for_each_setting) {
+TEST_F(Manual, TheSettingsReferenceHasARowForEachSetting) {
     ASSERT_TRUE(ini_make_docs());
     const std::string page = read_file("inidocs.htm");
     EXPECT_TRUE(contains(page, ":<br>\n<a href=\"#section_Com\">Common Settings</a> (8 settings)<br>\n"));
@@ -44,7 +44,7 @@ TEST_F(manual, the_settings_reference_has_a_row_for_each_setting) {
     EXPECT_EQ(count_of(page, "<td>"), 6 * std::ssize(ini_table()));
 }
 
-TEST_F(manual, new_settings_are_those_after_the_given_version) {
+TEST_F(Manual, NewSettingsAreThoseAfterTheGivenVersion) {
     ASSERT_TRUE(ini_make_changes("2.9d"));
     EXPECT_TRUE(read_file("inichanges.htm").starts_with("<a href=\"configs.htm#i_path\">path</a>\n, <a href="));
     EXPECT_EQ(ini_make_changes2("2.9e", "2.9e"), "None\n");
@@ -55,7 +55,7 @@ TEST_F(manual, new_settings_are_those_after_the_given_version) {
     EXPECT_FALSE(ini_make_changes("2.9d"));
 }
 
-TEST_F(manual, each_release_gets_the_changes_since_the_one_before) {
+TEST_F(Manual, EachReleaseGetsTheChangesSinceTheOneBefore) {
     write_file("changes.txt", history);
     ASSERT_TRUE(changes_do());
     const std::string page = read_file("changes.htm"),
@@ -75,7 +75,7 @@ TEST_F(manual, each_release_gets_the_changes_since_the_one_before) {
                   "&nbsp;</small></td></tr>\n<!-- End of Version 2.4c -->\n\n\n");
 }
 
-TEST_F(manual, the_help_page_shows_the_clients_changes_translated_and_under_the_sites_name) {
+TEST_F(Manual, TheHelpPageShowsTheClientsChangesTranslatedAndUnderTheSitesName) {
     write_file("changes.txt", history);
     write_file("help/changes.htm", read_file(source_path("data/help/changes.htm")));
     write_file("lang/Test.txt",
@@ -100,7 +100,7 @@ TEST_F(manual, the_help_page_shows_the_clients_changes_translated_and_under_the_
     EXPECT_FALSE(contains(page, "2.4c"));
 }
 
-TEST_F(manual, questions_are_listed_and_then_answered) {
+TEST_F(Manual, QuestionsAreListedAndThenAnswered) {
     write_file("misc.txt", "Hello\r\nQ: dropped\nWhy?\nQ: still the question\na:\nSo.\n\nq:\nHow?\nA:\nThus.");
     EXPECT_FALSE(docs_create_misc());
     mkdir("docs", 0700);

@@ -10,7 +10,7 @@
 
 namespace {
 
-class sounds : public testing::Test {
+class Sounds : public testing::Test {
 protected:
     void SetUp() override {
         write_file(site / "lang/English.txt", "");
@@ -27,7 +27,7 @@ protected:
 
 }  // namespace
 
-TEST_F(sounds, a_name_is_looked_for_in_the_current_language_first) {
+TEST_F(Sounds, ANameIsLookedForInTheCurrentLanguageFirst) {
     const struct {
         int language;
         const char *name, *file;
@@ -42,7 +42,7 @@ TEST_F(sounds, a_name_is_looked_for_in_the_current_language_first) {
     }
 }
 
-TEST_F(sounds, the_list_and_its_default_follow_the_directory_at_each_rebuild) {
+TEST_F(Sounds, TheListAndItsDefaultFollowTheDirectoryAtEachRebuild) {
     lang_set_num(1);
     EXPECT_TRUE(std::ranges::equal(sounds_options(), std::array{"Glocke.wav", "Standard.wav", "Bell.wav"}));
     EXPECT_EQ(sounds_default(), "Standard.wav");
@@ -58,7 +58,7 @@ TEST_F(sounds, the_list_and_its_default_follow_the_directory_at_each_rebuild) {
     EXPECT_EQ(sound_real_name("Bell.wav"), file("Default.wav"));
 }
 
-TEST_F(sounds, each_language_gets_a_pile_under_its_own_names) {
+TEST_F(Sounds, EachLanguageGetsAPileUnderItsOwnNames) {
     ASSERT_TRUE(sounds_build());
     ASSERT_TRUE(unpile(file("Test.dat"), site / "out/"));
     EXPECT_EQ(read_file(site / "out/Glocke.wav"), "Bell.wav");

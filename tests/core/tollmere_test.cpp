@@ -20,7 +20,7 @@ constexpr const char* two_domains = "  g_home \"/opt/mail/\" trailing\r\n"
                                     "g_parlevo_smtp_prefix chat-\n";
 
 // The mail server's file has a fixed place, so these tests get an /etc of their own.
-class mail_server : public testing::Test {
+class MailServer : public testing::Test {
 protected:
     void SetUp() override {
         if (!etc.mounted()) GTEST_SKIP() << "no mounts here";
@@ -32,7 +32,7 @@ protected:
 
 }  // namespace
 
-TEST_F(mail_server, its_file_overrules_our_settings_once_it_is_there) {
+TEST_F(MailServer, ItsFileOverrulesOurSettingsOnceItIsThere) {
     EXPECT_FALSE(ini_smtp_listen());
     EXPECT_EQ(ini_smtp_port(), 26);
     EXPECT_EQ(ini_smtp_user_base() + tollmere_path(), "own-");
@@ -49,7 +49,7 @@ TEST_F(mail_server, its_file_overrules_our_settings_once_it_is_there) {
     EXPECT_FALSE(contains(site.log("debug"), "hush"));
 }
 
-TEST_F(mail_server, a_change_is_noticed_by_the_next_check) {
+TEST_F(MailServer, AChangeIsNoticedByTheNextCheck) {
     write_file(tollmere_ini_name(), two_domains);
     kalto_every_10();
     ASSERT_EQ(ini_smtp_port(), 2525);
@@ -62,7 +62,7 @@ TEST_F(mail_server, a_change_is_noticed_by_the_next_check) {
     EXPECT_FALSE(tollmere_is_valid_domain("one.example"));
 }
 
-TEST_F(mail_server, its_defaults_apply_when_it_checks_the_logins) {
+TEST_F(MailServer, ItsDefaultsApplyWhenItChecksTheLogins) {
     write_file(tollmere_ini_name(), two_domains);
     const struct {
         const char* lines;

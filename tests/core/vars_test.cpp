@@ -12,7 +12,7 @@
 
 namespace {
 
-class counters : public testing::Test {
+class Counters : public testing::Test {
 protected:
     void save_uid(int uid) {
         vars.last_uid = uid;
@@ -30,7 +30,7 @@ protected:
 
 }  // namespace
 
-TEST_F(counters, every_field_lies_at_its_offset_and_comes_back) {
+TEST_F(Counters, EveryFieldLiesAtItsOffsetAndComesBack) {
     vars = {.last_uid = 1,
             .last_gid = 2,
             .last_ugid = 3,
@@ -65,7 +65,7 @@ TEST_F(counters, every_field_lies_at_its_offset_and_comes_back) {
     EXPECT_EQ(vars, saved);
 }
 
-TEST_F(counters, the_backup_is_renewed_only_when_it_has_rested_and_only_by_a_sound_file) {
+TEST_F(Counters, TheBackupIsRenewedOnlyWhenItHasRestedAndOnlyByASoundFile) {
     save_uid(1);
     save_uid(2);
     age(backup, -60);  // however slow this machine is
@@ -82,7 +82,7 @@ TEST_F(counters, the_backup_is_renewed_only_when_it_has_rested_and_only_by_a_sou
     EXPECT_EQ(uid_in(file), 5u);
 }
 
-TEST_F(counters, a_damaged_file_gives_way_to_the_backup_and_a_damaged_backup_to_zero) {
+TEST_F(Counters, ADamagedFileGivesWayToTheBackupAndADamagedBackupToZero) {
     save_uid(1);
     save_uid(2);
     const std::string sound = read_file(file), sound_backup = read_file(backup);
@@ -117,7 +117,7 @@ TEST_F(counters, a_damaged_file_gives_way_to_the_backup_and_a_damaged_backup_to_
     EXPECT_EQ(vars.last_uid, 2);
 }
 
-TEST_F(counters, a_full_disk_leaves_both_files_as_they_were) {
+TEST_F(Counters, AFullDiskLeavesBothFilesAsTheyWere) {
     const small_disk disk(site / "work", 64);
     if (!disk.mounted()) GTEST_SKIP() << "no mounts here";
     save_uid(1);
@@ -131,7 +131,7 @@ TEST_F(counters, a_full_disk_leaves_both_files_as_they_were) {
     EXPECT_EQ(uid_in(backup), 1u);
 }
 
-TEST(counters_in_the_server, mark_the_run_and_survive_a_cut_file) {
+TEST(CountersInTheServer, MarkTheRunAndSurviveACutFile) {
     test_server server;
     const auto number_at = [&](size_t offset) {
         const std::string bytes = server.read("work/vars.dat");

@@ -6,7 +6,7 @@
 
 namespace {
 
-class outgoing : public chan_fixture {
+class Outgoing : public chan_fixture {
 protected:
     // "id arg ok final text" for every call of the callback.
     void request(const web_target& to, std::string_view body, bool raw = true, std::string_view boundary = "") {
@@ -38,7 +38,7 @@ protected:
 
 }  // namespace
 
-TEST_F(outgoing, the_request_is_written_as_peers_expect_it_and_the_reply_delivered_once) {
+TEST_F(Outgoing, TheRequestIsWrittenAsPeersExpectItAndTheReplyDeliveredOnce) {
     const std::string full = "Server: Parlevo 2.9e\r\nMIME-version: 1.0\r\nContent-Type: ";
     const struct {
         bool raw;
@@ -60,7 +60,7 @@ TEST_F(outgoing, the_request_is_written_as_peers_expect_it_and_the_reply_deliver
     }
 }
 
-TEST_F(outgoing, every_failure_is_told_exactly_once) {
+TEST_F(Outgoing, EveryFailureIsToldExactlyOnce) {
     request({"127.0.0.1", free_port()}, "refused");
     EXPECT_EQ(only_result(), "5 6 failed later Could not connect to remote server");
 
@@ -84,7 +84,7 @@ TEST_F(outgoing, every_failure_is_told_exactly_once) {
     EXPECT_EQ(only_result(), "5 6 failed at once Can't create channel - too many existing channels");
 }
 
-TEST_F(outgoing, names_are_looked_up_in_the_background_and_failures_remembered) {
+TEST_F(Outgoing, NamesAreLookedUpInTheBackgroundAndFailuresRemembered) {
     start_lookups();
     request({"LocalHost", server.port()}, "");
     chan_idle();  // must not sweep a channel that has no socket yet
@@ -99,7 +99,7 @@ TEST_F(outgoing, names_are_looked_up_in_the_background_and_failures_remembered) 
     EXPECT_EQ(only_result(), "5 6 failed at once Could not create a socket");
 }
 
-TEST_F(outgoing, ssl_carries_more_than_the_sockets_hold_in_both_directions) {
+TEST_F(Outgoing, SslCarriesMoreThanTheSocketsHoldInBothDirections) {
     ASSERT_TRUE(kalto_ssl_init());
     int port = 0;
     int listen_fd = tcp_listen(port, "127.0.0.1");
@@ -125,7 +125,7 @@ TEST_F(outgoing, ssl_carries_more_than_the_sockets_hold_in_both_directions) {
     EXPECT_TRUE(only_result() == "5 6 ok later " + big);
 }
 
-TEST_F(outgoing, nothing_is_sent_in_the_clear_to_a_peer_that_does_not_speak_ssl) {
+TEST_F(Outgoing, NothingIsSentInTheClearToAPeerThatDoesNotSpeakSsl) {
     ASSERT_FALSE(tcp_ssl_init());
     request({"127.0.0.1", server.port(), true}, "pass=secret");
     connection peer = server.accept();

@@ -2,7 +2,7 @@
 
 #include "support/process.h"
 
-TEST(parlevodns, answers_every_question_in_order_and_ends_with_its_input) {
+TEST(Parlevodns, AnswersEveryQuestionInOrderAndEndsWithItsInput) {
     // The names need no name server; those that the hosts file gives take longer than the numbers.
     std::string questions = "2 no..name\r\nnonsense\n3 ::1\n4 \n", expected = "2 \n3 \n4 \n";
     for (int i = 5; i < 45; i++) {
@@ -15,7 +15,7 @@ TEST(parlevodns, answers_every_question_in_order_and_ends_with_its_input) {
     EXPECT_EQ(result.status, 0);
 }
 
-TEST(parlevodns, stops_when_told_to) {
+TEST(Parlevodns, StopsWhenToldTo) {
     for (const char* order : {"exit\n", "3 quit\n"})
         EXPECT_EQ(run({program_path("parlevodns")}, "2 10.0.0.1\n" + std::string(order) + "4 10.0.0.2\n").output,
                   "2 10.0.0.1\n");

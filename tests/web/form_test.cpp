@@ -23,7 +23,7 @@ struct decoding {
     fields expected;
 };
 
-using form = request_site;
+using Form = request_site;
 
 constexpr const char* multipart = "multipart/form-data; boundary=B";
 
@@ -33,7 +33,7 @@ std::string file_part(const std::string& field, const std::string& bytes) {
 
 }  // namespace
 
-TEST_F(form, a_query_is_decoded_field_by_field) {
+TEST_F(Form, AQueryIsDecodedFieldByField) {
     std::string nested;
     for (int depth = 0; depth < 900; depth++) nested += "xsubmitter=";
     const decoding cases[] = {
@@ -53,7 +53,7 @@ TEST_F(form, a_query_is_decoded_field_by_field) {
     }
 }
 
-TEST_F(form, a_body_ends_at_its_first_empty_field) {
+TEST_F(Form, ABodyEndsAtItsFirstEmptyField) {
     const decoding cases[] = {
         {"a=1&&b=2", {{"a", "1"}}},
         {"&a=1", {}},
@@ -68,7 +68,7 @@ TEST_F(form, a_body_ends_at_its_first_empty_field) {
     }
 }
 
-TEST_F(form, the_body_hides_the_query_and_buttons_name_commands) {
+TEST_F(Form, TheBodyHidesTheQueryAndButtonsNameCommands) {
     query_decode("both=query&hidden=1&n=12x&row_3=ON&send.x=4&tpl_set_title=Hi");
     form_decode_body("", "both=body&hidden=&col3=c");
     EXPECT_EQ(form_find("both"), "body");
@@ -89,13 +89,13 @@ TEST_F(form, the_body_hides_the_query_and_buttons_name_commands) {
     EXPECT_EQ(tpl_get("title"), "");
 }
 
-TEST_F(form, a_cookie_is_found_in_any_case_and_ends_at_a_separator) {
+TEST_F(Form, ACookieIsFoundInAnyCaseAndEndsAtASeparator) {
     const std::string header = "flag; LANG=German; a=b c,x=1=2; lang=second; " + std::string(300, 'p') + "=; far=yes";
     for (const auto& [name, value] : fields{{"lang", "German"}, {"a", "b"}, {"x", "1=2"}, {"flag", ""}, {"far", "yes"}})
         EXPECT_EQ(cookie_value(header, name), value) << name;
 }
 
-TEST_F(form, text_parts_count_once_their_delimiter_has_come) {
+TEST_F(Form, TextPartsCountOnceTheirDelimiterHasCome) {
     const std::string part = "--B\r\nContent-Disposition: form-data; name=\"t\"\r\n\r\n";
     const decoding cases[] = {
         {"preamble\r\n" + part + "one\r\n--Bx\r\nx--B\r\n--B--\r\n" + part + "epilogue\r\n--B--\r\n",
@@ -117,7 +117,7 @@ TEST_F(form, text_parts_count_once_their_delimiter_has_come) {
     EXPECT_EQ(form_n(), 0u);
 }
 
-TEST_F(form, uploads_arrive_byte_for_byte_and_go_with_the_request) {
+TEST_F(Form, UploadsArriveByteForByteAndGoWithTheRequest) {
     std::vector<std::string> files = {"", "\r\n", "ends in a line end\r\n", "\r", "zero\0byte\n--B-\r\n"s};
     for (const size_t size : {398, 399, 400, 401, 402, 798, 799, 800, 801, 802}) files.emplace_back(size, 'x');
     std::string body;
@@ -136,7 +136,7 @@ TEST_F(form, uploads_arrive_byte_for_byte_and_go_with_the_request) {
     for (size_t n = 0; n <= files.size(); n++) EXPECT_FALSE(lib_file_read(attach_fname(n))) << n;
 }
 
-TEST_F(form, a_body_of_countless_files_stores_only_the_first_thousand) {
+TEST_F(Form, ABodyOfCountlessFilesStoresOnlyTheFirstThousand) {
     std::string body;
     for (int n = 1; n <= 1001; n++) body += file_part("f" + std::to_string(n), "x");
     form_decode_body(multipart, body + cgi_mime_parameter("text", "kept", "B") + "--B--\r\n");
@@ -145,7 +145,7 @@ TEST_F(form, a_body_of_countless_files_stores_only_the_first_thousand) {
     EXPECT_EQ(form_find("text"), "kept");
 }
 
-TEST_F(form, only_uploads_and_declared_files_are_attachments) {
+TEST_F(Form, OnlyUploadsAndDeclaredFilesAreAttachments) {
     write("users.dat", "secret");
     form_decode_body(multipart, file_part("file", "ABC") + cgi_mime_parameter("stolen", path("users.dat"), "B") +
                                     cgi_mime_parameter("later", attach_fname(1), "B") +
@@ -164,7 +164,7 @@ TEST_F(form, only_uploads_and_declared_files_are_attachments) {
     EXPECT_EQ(read("users.dat"), "secret");
 }
 
-TEST_F(form, an_upload_cut_short_by_a_full_disk_is_not_offered) {
+TEST_F(Form, AnUploadCutShortByAFullDiskIsNotOffered) {
     const small_disk disk(path("work"), 64);
     if (!disk.mounted()) GTEST_SKIP() << "no mounts here";
     mem_set_max_files(0);
@@ -173,7 +173,7 @@ TEST_F(form, an_upload_cut_short_by_a_full_disk_is_not_offered) {
     EXPECT_EQ(lib_file_read(form_find_attachment("small")), "ABC");
 }
 
-TEST_F(form, what_we_write_as_multipart_reads_back_whatever_its_names_hold) {
+TEST_F(Form, WhatWeWriteAsMultipartReadsBackWhateverItsNamesHold) {
     const std::string data = "---------------0123456789\r\n";
     const std::string_view blocks[] = {data};
     const std::string boundary = cgi_create_mime_boundary(blocks);

@@ -8,7 +8,7 @@
 
 namespace {
 
-using reply = request_site;
+using Reply = request_site;
 
 // With every date replaced by DATE, and "|" for each line end.
 std::string outline(std::string text) {
@@ -36,7 +36,7 @@ void ask_for_everything(chan&) {
 
 }  // namespace
 
-TEST_F(reply, the_head_has_its_lines_in_order_for_each_kind_of_peer) {
+TEST_F(Reply, TheHeadHasItsLinesInOrderForEachKindOfPeer) {
     configure("image_cache_control max-age=5");
     const std::string cookies = "XFileName: a.txt|Set-Cookie: new=2; path=/; expires=DATE|"
                                 "Set-Cookie: old=3; path=/; expires=DATE|";
@@ -54,21 +54,21 @@ TEST_F(reply, the_head_has_its_lines_in_order_for_each_kind_of_peer) {
                                                     dated + uncached + "Content-Type: text/html||");
 }
 
-TEST_F(reply, a_post_may_be_cached_unless_the_handler_forbids_it) {
+TEST_F(Reply, APostMayBeCachedUnlessTheHandlerForbidsIt) {
     for (const bool forbid : {false, true}) {
         test_handler = [&](chan&) { h_set_no_cache(forbid); };
         EXPECT_EQ(contains(outline(serve(open_chan(), post_request("/", "cmd=test"))), uncached), forbid);
     }
 }
 
-TEST_F(reply, only_listeners_stay_open_when_the_setting_says_so) {
+TEST_F(Reply, OnlyListenersStayOpenWhenTheSettingSaysSo) {
     configure("keep_client_message_connections_open false");
     EXPECT_TRUE(contains(answer_of([](chan&) {}, "", keep_alive), "Connection: close"));
     EXPECT_TRUE(contains(answer_of([](chan& c) { c.update_listener = true; }, "", keep_alive), keep_alive));
     EXPECT_TRUE(contains(answer_of([](chan& c) { c.changes.push_back({}); }, "", keep_alive), keep_alive));
 }
 
-TEST_F(reply, outside_text_cannot_add_a_line_or_push_the_end_out_of_the_head) {
+TEST_F(Reply, OutsideTextCannotAddALineOrPushTheEndOutOfTheHead) {
     write("a.bin", "data");
     const std::string evil = "x;y\r\nEvil: 1";
     const std::string page = answer_of([&](chan&) {
@@ -84,7 +84,7 @@ TEST_F(reply, outside_text_cannot_add_a_line_or_push_the_end_out_of_the_head) {
     EXPECT_FALSE(contains(answer_of([&](chan& c) { cmd_web_file(c, path("a.bin"), evil); }), "\nEvil"));
 }
 
-TEST_F(reply, text_that_does_not_fit_is_dropped_whole) {
+TEST_F(Reply, TextThatDoesNotFitIsDroppedWhole) {
     ASSERT_TRUE(hprint(std::string(reply_max_bytes - 5, 'x')));
     EXPECT_FALSE(hprint("four"));
     EXPECT_FALSE(hprintf("%d", 1234));
@@ -100,7 +100,7 @@ TEST_F(reply, text_that_does_not_fit_is_dropped_whole) {
     EXPECT_TRUE(cmd_get_hbuf().ends_with("x123"));
 }
 
-TEST_F(reply, a_peer_that_reads_nothing_is_closed_before_it_misses_a_reply) {
+TEST_F(Reply, APeerThatReadsNothingIsClosedBeforeItMissesAReply) {
     configure("max_tcp_data_size 3000");
     chan& c = open_chan();
     int served = 0;
@@ -111,7 +111,7 @@ TEST_F(reply, a_peer_that_reads_nothing_is_closed_before_it_misses_a_reply) {
     EXPECT_FALSE(c.is_open());
 }
 
-TEST_F(reply, a_standard_answer_takes_the_form_of_who_asks) {
+TEST_F(Reply, AStandardAnswerTakesTheFormOfWhoAsks) {
     write("tpl/other.htm", "other ||message||");
     write("tplzk/other.htm", "client's other");
     write("tpl/okclose.htm", "closing ||title||");
@@ -138,7 +138,7 @@ TEST_F(reply, a_standard_answer_takes_the_form_of_who_asks) {
     EXPECT_TRUE(contains(answer_of([](chan&) { cmd_file_failed("Gone"); }, "&v1=2.0a"), "X-Not-Found: true"));
 }
 
-TEST_F(reply, links_carry_the_token_and_no_markup) {
+TEST_F(Reply, LinksCarryTheTokenAndNoMarkup) {
     cmd_make_toks(1, 57, 9);
     EXPECT_TRUE(match_of(cur.user.token, "^1_57_9_[0-9]{10}$"));
     cur.is_zelvik_client = true;
@@ -159,7 +159,7 @@ TEST_F(reply, links_carry_the_token_and_no_markup) {
     EXPECT_EQ(cmd_url_decrypt_password("ann", cmd_url_encrypt_password("ann", password)), password);
 }
 
-TEST_F(reply, a_download_resumes_only_where_the_client_has_the_same_file) {
+TEST_F(Reply, ADownloadResumesOnlyWhereTheClientHasTheSameFile) {
     write("a.bin", "0123456789");
     const std::string crc = std::to_string(lib_checksum2("0123456789"));
     const std::string head =
@@ -178,7 +178,7 @@ TEST_F(reply, a_download_resumes_only_where_the_client_has_the_same_file) {
     EXPECT_EQ(outline(answer_of(send, "", "User-Agent: contype\r\n")), head + "Content-Length: 0||");
 }
 
-TEST_F(reply, a_file_is_sent_up_to_the_limit_and_without_its_signature) {
+TEST_F(Reply, AFileIsSentUpToTheLimitAndWithoutItsSignature) {
     configure("max_file_size 1 MB");
     const auto body_for = [&](const std::string& bytes) {
         write("a.bin", bytes);
@@ -193,7 +193,7 @@ TEST_F(reply, a_file_is_sent_up_to_the_limit_and_without_its_signature) {
     EXPECT_EQ(body_for("-----BEGIN PKCS7-----\nAAAA\n-----END PKCS7-----\nsigned"), "signed");
 }
 
-TEST_F(reply, a_shown_file_has_a_heading_and_client_line_ends) {
+TEST_F(Reply, AShownFileHasAHeadingAndClientLineEnds) {
     write("a.log", "one\ntwo\r\n");
     const std::string shown = answer_of([&](chan&) { cmd_show_file(path("a.log")); });
     EXPECT_TRUE(contains(shown, "XFileName: a.log\r\n"));
@@ -201,7 +201,7 @@ TEST_F(reply, a_shown_file_has_a_heading_and_client_line_ends) {
     EXPECT_TRUE(shown.ends_with(":\r\none\r\ntwo\r\n[End of file (" + path("a.log") + ")]\r\n"));
 }
 
-TEST_F(reply, a_pushed_message_leaves_the_reply_of_the_running_request_alone) {
+TEST_F(Reply, APushedMessageLeavesTheReplyOfTheRunningRequestAlone) {
     chan& listener = open_chan();
     listener.keep_alive = true;
     const std::string own = answer_of([&](chan&) {

@@ -29,7 +29,7 @@ const command_table commands{
 
 constexpr const char* keep_alive = "Connection: keep-alive\r\n";
 
-class request : public request_site {
+class Request : public request_site {
 protected:
     // The rows that have run; "-" when the chain took nothing.
     static std::string offer(bool (*process)(chan&, std::string_view), std::string_view query,
@@ -58,7 +58,7 @@ protected:
 
 }  // namespace
 
-TEST_F(request, every_chain_has_each_position_and_each_name_once) {
+TEST_F(Request, EveryChainHasEachPositionAndEachNameOnce) {
     const std::pair<chain, int> lengths[] = {{chain::no_user, 37},
                                              {chain::update, 6},
                                              {chain::any_user, 106},
@@ -75,7 +75,7 @@ TEST_F(request, every_chain_has_each_position_and_each_name_once) {
     }
 }
 
-TEST_F(request, the_first_row_that_matches_wins_whatever_cmd_says) {
+TEST_F(Request, TheFirstRowThatMatchesWinsWhateverCmdSays) {
     const std::pair<const char*, const char*> cases[] = {
         {"cmd=t_last", "L"},
         {"t_last.x=3", "L"},
@@ -97,7 +97,7 @@ TEST_F(request, the_first_row_that_matches_wins_whatever_cmd_says) {
     EXPECT_EQ(offer(process_any_user_commands, "cmd=t_last&t_button=Go", "t_button="), "L");
 }
 
-TEST_F(request, the_administrators_commands_stand_in_the_middle_of_the_local_chain) {
+TEST_F(Request, TheAdministratorsCommandsStandInTheMiddleOfTheLocalChain) {
     EXPECT_EQ(offer(process_local_user_commands, "cmd=t_late"), "T");
     EXPECT_EQ(offer(process_local_user_commands, "cmd=t_late&t_admin=1"), "M");
     EXPECT_EQ(offer(process_local_user_commands, "cmd=t_late&cmd_restart=1"), "");
@@ -106,7 +106,7 @@ TEST_F(request, the_administrators_commands_stand_in_the_middle_of_the_local_cha
     EXPECT_EQ(cmd_get_hbuf(), "page YES");
 }
 
-TEST_F(request, nothing_of_a_request_reaches_a_timer_or_the_next_request) {
+TEST_F(Request, NothingOfARequestReachesATimerOrTheNextRequest) {
     load_test_language("");
     const auto expect_clean = [] {
         EXPECT_FALSE(cur.user.inf || cur.user.uid || cur.user.isroot || cur.user.isroot2 || cur.is_admin_cmd);
@@ -147,7 +147,7 @@ TEST_F(request, nothing_of_a_request_reaches_a_timer_or_the_next_request) {
     EXPECT_TRUE(checked);
 }
 
-TEST_F(request, a_parked_request_resumes_with_its_own_fields_user_and_language) {
+TEST_F(Request, AParkedRequestResumesWithItsOwnFieldsUserAndLanguage) {
     load_test_language("");
     chan& c = open_chan();
     test_handler = [&](chan& asking) { log_in(asking), park(asking); };
@@ -168,7 +168,7 @@ TEST_F(request, a_parked_request_resumes_with_its_own_fields_user_and_language) 
     EXPECT_EQ(body_of(take_output(c)), "0 7 asked No reply from remote server x=second uid=0 Test");
 }
 
-TEST_F(request, a_servers_late_answer_does_not_go_to_the_next_request_on_the_connection) {
+TEST_F(Request, AServersLateAnswerDoesNotGoToTheNextRequestOnTheConnection) {
     using sender = std::function<void(std::string_view text)>;
     const std::function<sender(chan&)> ways[] = {
         [](chan& c) -> sender {
@@ -192,7 +192,7 @@ TEST_F(request, a_servers_late_answer_does_not_go_to_the_next_request_on_the_con
     }
 }
 
-TEST_F(request, an_answer_that_comes_at_once_gives_one_reply_and_keeps_the_fields) {
+TEST_F(Request, AnAnswerThatComesAtOnceGivesOneReplyAndKeepsTheFields) {
     const auto show = [](const wait_answer& answer) { hprintf("%d %s", answer.final, answer.text.c_str()); };
     for (const bool always_final : {false, true}) {
         const std::string sent = answer_of([&](chan& c) {
@@ -208,7 +208,7 @@ TEST_F(request, an_answer_that_comes_at_once_gives_one_reply_and_keeps_the_field
               "0 Master server could not be contacted");
 }
 
-TEST_F(request, a_waiting_handler_may_ask_one_server_after_another) {
+TEST_F(Request, AWaitingHandlerMayAskOneServerAfterAnother) {
     chan& c = open_chan();
     const auto ask_unknown = [&](const wait_answer&) {
         host_wait_command(c, 0, 77, "user_list", "", [](const wait_answer& last) { hprint(last.text); });
@@ -223,7 +223,7 @@ TEST_F(request, a_waiting_handler_may_ask_one_server_after_another) {
     EXPECT_EQ(body_of(take_output(c)), "No such host 77");
 }
 
-TEST_F(request, an_answer_in_the_middle_of_another_request_waits_for_its_end) {
+TEST_F(Request, AnAnswerInTheMiddleOfAnotherRequestWaitsForItsEnd) {
     chan& parked = open_chan();
     test_handler = park;
     serve(parked, get_request("/?cmd=test&x=parked"));
@@ -237,7 +237,7 @@ TEST_F(request, an_answer_in_the_middle_of_another_request_waits_for_its_end) {
     EXPECT_EQ(body_of(take_output(parked)), "0 7 asked Aborted x=parked uid=0 English");
 }
 
-TEST_F(request, raw_and_internal_waits_get_their_connection_and_no_reply) {
+TEST_F(Request, RawAndInternalWaitsGetTheirConnectionAndNoReply) {
     std::string seen;
     chan& news = open_chan();
     news.type = chan_type::nntp;
@@ -258,7 +258,7 @@ TEST_F(request, raw_and_internal_waits_get_their_connection_and_no_reply) {
     EXPECT_EQ(cur.chan, nullptr);
 }
 
-TEST_F(request, the_report_counts_each_kind_and_starts_afresh) {
+TEST_F(Request, TheReportCountsEachKindAndStartsAfresh) {
     for (const char* target : {"/?v1=2.0c", "/?v1=1.5a", "/?v1=2.0c", "/?v1=99.0a", "/blank.htm", "/css/a.css"})
         serve(open_chan(), get_request(target));
     cmd_begin_request(request_kind::smtp);

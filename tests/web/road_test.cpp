@@ -30,7 +30,7 @@ std::string failure(const std::string& message) {
 
 }  // namespace
 
-TEST(road, a_visitor_is_routed_by_his_path) {
+TEST(Road, AVisitorIsRoutedByHisPath) {
     test_server server("testing true");
     write_plain_pages(server);
     server.write("pages/news.htm", "news for ||who||");
@@ -81,7 +81,7 @@ TEST(road, a_visitor_is_routed_by_his_path) {
                   {{"/parlevo", "login"}, {"/?cmd=atest7", "ok: Must have testing enabled to call test functions"}});
 }
 
-TEST(road, static_files_come_from_their_own_trees_only) {
+TEST(Road, StaticFilesComeFromTheirOwnTreesOnly) {
     test_server server(
         "log_tcp_data on 10MB 2 flush\nimage_cache_control max-age=5\ndirect_discussion_group_file_access false");
     write_plain_pages(server);
@@ -128,7 +128,7 @@ TEST(road, static_files_come_from_their_own_trees_only) {
                     "That attachment is has been deleted - either intentionally, or because it was too old.\n"}});
 }
 
-TEST(road, the_desktop_client_gets_compact_replies_if_the_versions_fit) {
+TEST(Road, TheDesktopClientGetsCompactRepliesIfTheVersionsFit) {
     test_server server;
     ASSERT_TRUE(server.start());
 
@@ -159,7 +159,7 @@ TEST(road, the_desktop_client_gets_compact_replies_if_the_versions_fit) {
     EXPECT_TRUE(contains(server.get("/?v1=2.0a&tok=1_2_3&cmd=cmd_friends").body, "relogin true\r\n"));
 }
 
-TEST(road, a_host_command_is_taken_only_from_that_host) {
+TEST(Road, AHostCommandIsTakenOnlyFromThatHost) {
     test_server server;
     ASSERT_TRUE(server.start());
     const form_fields bogus = {{"cmd", "host_cmd"}, {"host_id", "1"}, {"host_cmd", "bogus"}};
@@ -175,7 +175,7 @@ TEST(road, a_host_command_is_taken_only_from_that_host) {
     EXPECT_EQ(count_of(refusal, "\n"), 1);
 }
 
-TEST(road, an_upload_lasts_for_its_request_and_no_password_is_shown_or_logged) {
+TEST(Road, AnUploadLastsForItsRequestAndNoPasswordIsShownOrLogged) {
     test_server server("log_debug on 10MB 2 flush");
     write_plain_pages(server);
     ASSERT_TRUE(server.start());
@@ -197,7 +197,7 @@ TEST(road, an_upload_lasts_for_its_request_and_no_password_is_shown_or_logged) {
     EXPECT_FALSE(contains(server.read("log/debug.log"), "sesame"));
 }
 
-TEST(road, a_choice_of_language_lives_in_its_visitors_cookie_and_nowhere_else) {
+TEST(Road, AChoiceOfLanguageLivesInItsVisitorsCookieAndNowhereElse) {
     test_server server("languages English,Test");
     server.write("lang/Test.txt", "W:Hello\n:Hallo\n");
     server.write("tpl/hello.htm", "$$Hello$$ ||x||");
