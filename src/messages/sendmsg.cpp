@@ -212,8 +212,9 @@ std::string umsg_client_recipient_lines(std::span<const umsg_recipient> recipien
 }
 
 std::string umsg_client_lines(const umsg& m) {
+    const time_t send_time = m.trash_time != 0 ? m.trash_time : m.send_time;  // as in the status lines: it ages by this
     std::string lines = str_format("msg_info %d:%d:%d:%d:%d:%d:%d:%d:%d:%d:%d\r\n", m.mid, number(m.type), m.folder_num,
-                                   m.read, m.marked, m.replied, m.trash, m.priority, number(m.send_time),
+                                   m.read, m.marked, m.replied, m.trash, m.priority, number(send_time),
                                    number(m.arrival_time), number(m.second_time));
     str_appendf(lines, "msg_more %d:%d:%d:%d:%d:%d:%d:%d:%d:%d:%d\r\n", m.bid, m.to_filter, number(m.flags),
                 m.is_encrypted, m.msg_mode, m.sender_not_in_recipients, m.repeat, m.reminder_of_message,

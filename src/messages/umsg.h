@@ -36,7 +36,8 @@ struct umsg {
     int read = 0;        // 0 or 1; in the broadcast store, the broadcast_kind
     bool replied = false, marked = false, trash = false;
 
-    time_t send_time = 0;     // of a sent copy in the trash: when it was put there
+    time_t send_time = 0;
+    time_t trash_time = 0;    // of a sent copy that is or was in the trash: its index time; else 0
     time_t arrival_time = 0;  // a reminder's due time; else that of the last change, and 0 once made unread again
     time_t second_time = 0;   // of a message that a reminder delivered: the time of the one it was made from
 

@@ -227,7 +227,12 @@ std::optional<umsg> umsg_bucket::read(int mid) const {
     message->marked = index.marked;
     message->trash = index.trash;
     message->replied = index.replied;
-    (index.type == umsg_type::sent ? message->send_time : message->arrival_time) = index.time;
+    if (index.type != umsg_type::sent)
+        message->arrival_time = index.time;
+    else if (message->send_time == 0)
+        message->send_time = index.time;
+    else if (index.time != message->send_time)
+        message->trash_time = index.time;
     return message;
 }
 

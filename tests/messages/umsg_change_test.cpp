@@ -3,6 +3,7 @@
 #include <random>
 
 #include "base/lib_encode.h"
+#include "messages/sendmsg.h"
 #include "messages/umsg_count.h"
 #include "store_site.h"
 
@@ -39,6 +40,21 @@ TEST_F(Change, TheIndexTimeFollowsTheKindOfMessageAndOfChange) {
         EXPECT_EQ(time(), (std::array<time_t, 4>{before, now, 0, 77}[each.time])) << "case " << mid;
         EXPECT_EQ(outcome.time, time());
     }
+}
+
+TEST_F(Change, ASentCopyComesBackFromTheTrashWithItsDate) {
+    const int mid = stored(sent, true);
+    const time_t sent_at = now;
+    pass(day_s);
+    umsg_trash2(bob, mid, false);
+    pass(day_s);
+    umsg_restore(bob, mid);
+    ASSERT_TRUE(umsg_clear_deleted(bob));  // writes the record anew
+    restart();
+    const umsg copy = umsg_read(bob, mid).value();
+    EXPECT_EQ(copy.send_time, sent_at);
+    const std::string for_client = umsg_client_lines(copy);
+    EXPECT_TRUE(for_client.starts_with(str_format("msg_info %d:1:0:1:0:0:0:0:%ld:", mid, now))) << for_client;
 }
 
 TEST_F(Change, AfterAnyChangesTheSummaryAndTheListsAgreeWithTheMessages) {
