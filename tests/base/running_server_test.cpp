@@ -111,7 +111,7 @@ TEST(RunningServer, LeavesAReportWhenItCrashes) {
     constexpr size_t is_running_byte = 39;
     ASSERT_TRUE(
         eventually([&] { return server.read("work/vars.dat").find('\1', is_running_byte) == is_running_byte; }));
-    EXPECT_EQ(server.end_by(SIGSEGV), 139);
+    EXPECT_EQ(server.crash(), 139);
 
     const std::string report = server.read("log/crash.log");
     EXPECT_TRUE(holds_in_order(report, {"Fatal error running", "Server Crashed", "Ini file values follow:",

@@ -151,7 +151,7 @@ TEST(Life, AfterACrashTheWatchdogBringsANewServerThatTellsOfIt) {
     ASSERT_TRUE(server.start());
     ASSERT_TRUE(eventually([&] { return marked_running(server); }));
     const pid_t crashed = server.pid();
-    EXPECT_EQ(server.end_by(SIGSEGV), 128 + SIGSEGV);
+    EXPECT_EQ(server.crash(), 128 + SIGSEGV);
 
     ASSERT_TRUE(is_replaced(server, crashed));
     EXPECT_TRUE(answers(server.port));

@@ -224,7 +224,7 @@ TEST_F(MailOut, AfterACrashTheManagerGetsTheReportByMail) {
     server.set("manager boss@y.test\nemail_from robot@test.example\nerror_auto_restart true\n");
     ASSERT_TRUE(server.start());
     ASSERT_TRUE(server.wait_for("log/info.log", "END EVERY60"));  // by then it has noted that it runs
-    EXPECT_EQ(server.end_by(SIGSEGV), 128 + SIGSEGV);
+    EXPECT_EQ(server.crash(), 128 + SIGSEGV);
 
     const relayed_mail mail = relay.wait_for("<boss@y.test>", 60s);
     EXPECT_EQ(mail.header("Subject"), "Error on your Parlevo server");

@@ -119,6 +119,13 @@ int test_server::end_by(int signal) {
     return wait();
 }
 
+// In the middle of a hook, or of the allocator, the outcome would differ from run to run.
+int test_server::crash() {
+    const std::string status = "/proc/" + std::to_string(pid()) + "/status";
+    EXPECT_TRUE(eventually([&] { return contains(read_file(status), "State:\tS"); })) << "It never comes to rest";
+    return end_by(SIGSEGV);
+}
+
 int test_server::wait() {
     end_expected_ = true;
     const int status = running_->wait();

@@ -42,6 +42,7 @@ public:
     bool start(const std::vector<std::string>& options = {});
     int stop();              // SIGTERM; the exit status
     int end_by(int signal);  // the exit status
+    int crash();             // SIGSEGV, once it has finished what it is doing; the exit status
     int wait();              // for an end that the test has caused in another way
     pid_t pid() const { return running_->pid(); }
     pid_t pid_on_file() const;             // also of a server that has detached or was restarted; 0 when there is none
