@@ -18,7 +18,7 @@ struct user_folder_names {
 user_folder_names user_folder_names_read(int uid);  // none when there is no file
 [[nodiscard]] bool user_folder_names_write(int uid, const user_folder_names& folders);
 
-// These need him logged in. When the file cannot be written, nothing changes.
+// These need him logged in. When the file cannot be read or written, nothing changes.
 const user_folder_names* user_folder_names_get(int uid);
 // The position of that folder, which is made if need be; -1 when it cannot be. A new one takes the first empty
 // place: whoever deletes a folder moves its messages out first.

@@ -1,5 +1,6 @@
 // New accounts, and sessions without the web around them: what needs a clock that jumps, or a look at an entry.
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "base/bytes.h"
 #include "base/lib_path.h"
@@ -272,6 +273,19 @@ TEST_F(Sessions, FoldersKeepTheirPositions) {
         write_file(file_user_file(ann.uid, "folder_names.txt"), text);
         EXPECT_EQ(user_folder_names_read(ann.uid).names.size(), count) << text;
     }
+}
+
+TEST_F(Sessions, FolderNamesThatCouldNotBeReadAtLoginAreNotLost) {
+    const Uinf& ann = account("ann");
+    const std::string path = file_user_file(ann.uid, "folder_names.txt");
+    ASSERT_EQ(symlink(path.c_str(), path.c_str()), 0);  // there, but not to be opened
+    log_in(ann);
+    EXPECT_EQ(user_folder_names_add(ann.uid, "New"), -1);
+    EXPECT_FALSE(user_folder_name_delete(ann.uid, 0));
+
+    ASSERT_TRUE(user_folder_names_write(ann.uid, {.names = {"Work"}}));
+    EXPECT_EQ(user_folder_names_add(ann.uid, "New"), 1);
+    EXPECT_EQ(user_folder_names_read(ann.uid).names, (std::vector<std::string>{"Work", "New"}));
 }
 
 TEST_F(Sessions, AUserOfAnotherServerIsKeptWhileHisTokenIsUsed) {
