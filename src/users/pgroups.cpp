@@ -12,6 +12,7 @@ namespace {
 constexpr std::string_view version_line = "100\n";
 
 std::list<Uinf> groups;
+bool unreadable = false;  // the file may hold groups that we do not know, and users their ids
 
 std::string groups_path() {
     return file_root("permission_groups.dat");
@@ -32,14 +33,15 @@ void user_pgroups_load() {
         std::optional<Uinf> group = line->starts_with('#') ? std::nullopt : uinfo_parse(*line);
         if (group && group->uid > 0 && loaded.size() < max_pgroups) loaded.push_back(std::move(*group));
     }
-    if (!lines.failed()) groups = std::move(loaded);
+    unreadable = lines.failed();
+    if (!unreadable) groups = std::move(loaded);
 }
 
 bool user_pgroups_save() {
     std::string text(version_line);
     for (const Uinf& group : groups) text += uinfo_to_file(group, false) + '\n';
-    const bool saved =
-        file_replace(groups_path(), text, {.temp_path = file_root("permission_groups.tmp"), .sync = true});
+    const bool saved = !unreadable && file_replace(groups_path(), text,
+                                                   {.temp_path = file_root("permission_groups.tmp"), .sync = true});
     user_pgroups_load();
     return saved;
 }
@@ -73,7 +75,8 @@ int default_create_invite_pgroup() {
 
 Uinf* user_pgroup_find_or_create(int id) {
     if (Uinf* group = user_pgroup_find(id)) return group;
-    return id < 1 || groups.size() >= max_pgroups ? nullptr : &groups.emplace_back(Uinf{.uid = id});
+    if (unreadable || id < 1 || groups.size() >= max_pgroups) return nullptr;
+    return &groups.emplace_back(Uinf{.uid = id});
 }
 
 bool user_pgroup_delete(int id) {

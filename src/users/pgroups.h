@@ -9,6 +9,7 @@
 
 constexpr size_t max_pgroups = 100;
 
+// After a load that could not read the file, no group can be made and nothing is saved.
 void user_pgroups_load();                // without the file there are none
 [[nodiscard]] bool user_pgroups_save();  // and loads them again: after a failure they are as the file has them
 void user_pgroups_free();

@@ -79,6 +79,19 @@ TEST_F(Rights, MakingAnAdministratorWorksWithAnyGroups) {
     EXPECT_EQ(user_pgroup_find_or_create(101), nullptr);
 }
 
+TEST_F(Rights, GroupsThatCouldNotBeReadAreNeitherReplacedNorTheirIdsGivenAway) {
+    const std::filesystem::path file = dir / "permission_groups.dat";
+    std::filesystem::create_symlink(file, file);  // there, but not to be opened
+    user_pgroups_load();
+    EXPECT_EQ(user_pgroup_find_or_create(standard), nullptr);
+    EXPECT_FALSE(user_pgroups_save());
+    EXPECT_TRUE(std::filesystem::is_symlink(file));
+
+    std::filesystem::remove(file);
+    use_groups("permission_groups.eg");
+    EXPECT_TRUE(user_pgroups_save());
+}
+
 TEST_F(Rights, RestrictedUsersReachOnlyThemselvesAndAdministrators) {
     for (int ugid = 1; ugid <= 51; ugid++) user_restricted_groups_set(2, ugid, true);
     EXPECT_TRUE(uinfo_gets(bob, user_text::communicate_with).starts_with("51,2,3,"));
