@@ -54,10 +54,9 @@ void load_unsaved() {
     unsaved.file = disk_file(unsaved_path(), open_for::creating);
 }
 
-// A failure does not stop the change: a full disk is when messages must be deleted. Should a crash follow before the
-// summary is saved, umsg_nextid finds it behind.
+// A failure does not stop the change: a full disk is when messages must be deleted.
 void note_unsaved(int uid) {
-    if (add_unsaved(uid)) (void)unsaved.file.append(std::to_string(uid) + "\n");
+    if (add_unsaved(uid) && !unsaved.file.append(std::to_string(uid) + "\n")) umsg_cut_summary(uid);
 }
 
 void shorten_unsaved_file() {

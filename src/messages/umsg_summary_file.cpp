@@ -169,6 +169,12 @@ bool umsg_write_summary(int uid, const umsg_summary& summary) {
     return file_replace(path, text);
 }
 
+void umsg_cut_summary(int uid) {
+    disk_file file(summary_path(uid), open_for::updating);
+    if (const std::optional<std::string> text = file.read_up_to(0))
+        (void)file.truncate(std::ssize(str_cut(*text, '\n').before));  // a failure is in the log; nothing else helps
+}
+
 void umsg_show_summary(const umsg_counters& summary, print_fn print) {
     for (const summary_field& field : summary_fields) {
         const bool is_last = &field == std::end(summary_fields) - 1;

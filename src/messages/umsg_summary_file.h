@@ -13,6 +13,8 @@ enum class summary_file {
 
 summary_file umsg_read_summary(int uid, umsg_summary& summary);
 [[nodiscard]] bool umsg_write_summary(int uid, const umsg_summary& summary);
+// Leaves the file only its numbers, so that it is read as damaged until it is written again. Needs no free space.
+void umsg_cut_summary(int uid);
 
 // Brings a summary that may be behind, by any amount, up to what the buckets hold.
 void umsg_summary_catch_up(int uid, umsg_summary& summary);

@@ -181,6 +181,19 @@ TEST_F(Store, KilledAtAnyMomentItKeepsWhatWasAnsweredAndCountsItRight) {
     EXPECT_EQ(summary().num_tot, std::ssize(all));
 }
 
+TEST_F(Store, AChangeThatCouldNotBeNotedIsCountedAfterACrashAllTheSame) {
+    fill(2);
+    umsg_change_summary(bob).last_login_id = 7;
+    restart();
+    fs::remove(dir / "work/msg_unsaved.dat");
+    fs::create_directory(dir / "work/msg_unsaved.dat");
+    crash_during([] { umsg_trash2(bob, 1, false); });
+
+    EXPECT_EQ(ids({.trash = umsg_place::in_trash}), id_list{1});
+    EXPECT_EQ(summary().last_login_id, 7) << "what the buckets cannot tell is kept";
+    expect_counted_right();
+}
+
 TEST_F(Store, WhatAKillLeavesHalfWrittenIsMended) {
     crash_during([] { fill(2); });
     std::string file = read_file(path("m0/m0.dat"));
