@@ -15,11 +15,6 @@ namespace {
 
 constexpr int max_msg_mode = 2;
 
-bool form_flag(std::string_view name) {
-    const std::string& value = form_find(name);
-    return !value.empty() && value != "0" && value != "false";
-}
-
 // A browser sends a file field in which nothing was chosen as an empty file without a name.
 bool holds_upload(const std::string& field) {
     const std::string& path = form_find_attachment(field);
@@ -40,9 +35,9 @@ void cmd_parse_incoming_message_parameters(umessage_parameters& request) {
     request.subject = str_trim(outside_header_value(form_find("subject")));
     request.priority = std::clamp(form_find_int("priority"), -1, 1);
     request.signature = form_find("signature");
-    request.is_encrypted = form_flag("is_encrypted");
+    request.is_encrypted = form_ticked("is_encrypted");
     request.msg_mode = int8_t(std::clamp(form_find_int("msg_mode"), 0, max_msg_mode));
-    request.sender_not_in_recipients = form_flag("sender_not_in_recipients");
+    request.sender_not_in_recipients = form_ticked("sender_not_in_recipients");
 }
 
 std::string cmd_parse_incoming_forwarded_attachments() {

@@ -29,7 +29,6 @@ constexpr time_t latest_time = INT32_MAX;  // that a record can hold
 // Between words where it can, so that links and smileys stay whole.
 std::string_view take_piece(std::string_view& text) {
     std::string_view piece = utf8_cut(text, text_piece_bytes);
-    if (piece.empty()) piece = text.substr(0, text_piece_bytes);
     const size_t gap = piece.find_last_of(white_space);
     if (piece.size() < text.size() && gap != piece.npos) piece = piece.substr(0, gap + 1);
     text.remove_prefix(piece.size());

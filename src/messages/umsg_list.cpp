@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/bytes.h"
 #include "base/lib_encode.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
@@ -90,7 +91,7 @@ std::optional<umsg> first_match(int uid, umsg_query query) {
 // A byte of flags, then the index time with its least significant byte first.
 void append_status(std::string& data, const umsg_slot& slot) {
     data += static_cast<char>(slot.live | slot.read << 1 | slot.marked << 2 | slot.trash << 3 | slot.replied << 4);
-    for (int shift = 0; shift < 32; shift += 8) data += static_cast<char>(slot.time >> shift);
+    append_le32(data, static_cast<uint32_t>(slot.time));
 }
 
 std::string status_line(int uid, int first_mid, int last_mid) {
