@@ -30,7 +30,7 @@ struct {
     int64_t spare_mb = 0;  // free space above the minimum
     bool asked = true;     // since the last check
     bool warned = false;   // since space was last plentiful
-    time_t last_check = 0, last_error = 0, last_warning = 0;
+    time_t last_error = 0, last_warning = 0;
 } disk;
 
 bool must_accept_next_message = false;  // an alert is on its way, perhaps about the disk
