@@ -133,9 +133,8 @@ std::vector<std::string> actions_logs() {
 }
 
 bool begins_with_date(std::string_view line) {
-    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
-    return line.size() > log_date_length && line[3] == ' ' && (line[4] == ' ' || is_digit(line[4])) &&
-           is_digit(line[5]);
+    return line.size() > log_date_length && line[3] == ' ' && (line[4] == ' ' || ascii_isdigit(line[4])) &&
+           ascii_isdigit(line[5]);
 }
 
 void count_log_line(day_counts& day, std::string_view line) {
