@@ -172,6 +172,7 @@ std::optional<std::string> save(const ini_changes& changes, saved_by origin) {
     imsg("renaming %s to %s\n", temp_path.c_str(), path.c_str());
     if (!replacement.commit()) return "Can't save ini file settings - failed to write to new config file";
 
+    // The settings are saved by now, so a failure of the copy is only for the error log.
     (void)file_replace(file_root(backup_file), text, {.mode = 0600});  // it holds the passwords
     cmd_reload_settings();
     return std::nullopt;
