@@ -52,8 +52,10 @@ void set_presence(const loggedin_entry& session, int state, const std::optional<
     if (!user_state_set3(session.hid, session.uid, state, seconds_ago, message))
         return outcome_answer(outcome_not_saved());
     // Or the next login, and a session that comes back after a short silence, would put the old one in its place.
-    if (message && session.login_state == login_state_online) user_value_set(session.uid, "online_msg", *message);
+    const bool lasts = message && session.login_state == login_state_online;
+    const bool saved = !lasts || user_value_set(session.uid, "online_msg", *message);
     user_tell_qmenu_reload(session.uid);
+    if (!saved) return outcome_answer(outcome_not_saved());
     cmd_ok_lang(true, "OK");
 }
 

@@ -157,8 +157,11 @@ user_result invite(const Uinf& from, const Uinf& trial) {
     gmsg({log_id::users, log_id::actions}, "%s invited %s as user %d\n", cmd_cur_user().c_str(),
          uinfo_email(invited).c_str(), invited.uid);
     user_create_finish(*stored);
-    if (form_ticked("add_friend")) user_add_friend_do_one(from, *stored);
-    if (form_ticked("add_me")) user_add_friend_do_one(*stored, from);
+    bool befriended = !form_ticked("add_friend") || user_add_friend_do_one(from, *stored);
+    befriended &= !form_ticked("add_me") || user_add_friend_do_one(*stored, from);
+    if (!befriended)
+        return {true, lang_stringf("Your invitation has been sent to %s, but a list of friends could not be saved",
+                                   uinfo_email(invited).c_str())};
     return {true, lang_stringf("Your invitation has been sent to %s", uinfo_email(invited).c_str())};
 }
 

@@ -72,9 +72,11 @@ bool says_nothing(const umessage_parameters& request) {
 
 // ---- What follows a send
 
-void remove_old_draft() {
-    if (const std::optional<umsg> draft = stored_message("draft_mid"); draft && msg_is_unsent(*draft))
-        umsg_delete2(draft->owner_uid, draft->mid, true);
+// A line to add to the answer when it stays: a delayed message would go out twice.
+std::string remove_old_draft() {
+    const std::optional<umsg> draft = stored_message("draft_mid");
+    if (!draft || !msg_is_unsent(*draft) || umsg_delete2(draft->owner_uid, draft->mid, true)) return "";
+    return "\n" + std::string(lang_get("The earlier version could not be deleted. Please delete it yourself."));
 }
 
 void mark_original() {
@@ -100,7 +102,7 @@ void finish_send(const umessage_parameters& request, const send_outcome& outcome
             text +=
                 "\n" + lang_stringf("Your own copy could not be kept - %s", std::string(str_trim(copy.text)).c_str());
         mark_original();
-        if (outcome.missed.empty()) remove_old_draft();
+        if (outcome.missed.empty()) text += remove_old_draft();
     }
 
     if (cur.is_zelvik_client) {
@@ -120,9 +122,7 @@ umessage_result store_for_sender(umessage_parameters& request, umsg_type type) {
     request.to_hid = cmd_cur_hid();
     request.to_uid = cmd_cur_uid();
     request.is_read = true;
-    umessage_result stored = umessage_addf5(request);
-    if (stored) remove_old_draft();
-    return stored;
+    return umessage_addf5(request);
 }
 
 std::string send_later(umessage_parameters request) {
@@ -132,7 +132,7 @@ std::string send_later(umessage_parameters request) {
     if (std::string reason = msg_reminder_check(request.reminder_time, request.repeat); !reason.empty()) return reason;
     const umessage_result stored = store_for_sender(request, umsg_type::reminder);
     if (!stored) return stored.text;
-    confirm(lang_stringf("The message will be sent: %s", msg_when(request.reminder_time).c_str()));
+    confirm(lang_stringf("The message will be sent: %s", msg_when(request.reminder_time).c_str()) + remove_old_draft());
     if (cur.is_zelvik_client) hprintf("mid %d\r\n", stored.mid);
     return "";
 }
@@ -191,10 +191,11 @@ const command_table commands{
 std::string cmd_save_draft(umessage_parameters request) {
     const umessage_result stored = store_for_sender(request, umsg_type::draft);
     if (!stored) return lang_stringf("Message draft could not be saved - %s", stored.text.c_str());
+    const std::string text = lang_get("Draft message saved") + remove_old_draft();
     if (form_find("save_draft") == "attachments")
-        msg_answer(true, lang_get("Draft message saved"), stored.mid);
+        msg_answer(true, text, stored.mid);
     else
-        confirm(lang_get("Draft message saved"));
+        confirm(text);
     if (cur.is_zelvik_client) hprintf("mid %d\r\n", stored.mid);
     return "";
 }

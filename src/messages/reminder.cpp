@@ -156,7 +156,8 @@ void send_reminder(const reminder_key& key) {
     if (repeat) {
         // Repetitions that fell due while the server was down are sent as one.
         const time_t next = time_now() + repeat - (time_now() - reminder->arrival_time) % repeat;
-        if (umsg_set_read_time(key.uid, key.mid, next)) reminder_add(key.uid, key.mid, next);
+        umsg_set_read_time(key.uid, key.mid, next);  // should that fail, the old time gives the same grid
+        reminder_add(key.uid, key.mid, next);
     } else if (result.delivered) {
         umsg_delete2(key.uid, key.mid, true);
     }

@@ -192,4 +192,14 @@ TEST_F(Account, AToDoListIsReadByThoseWhomItsOwnerChose) {
     EXPECT_FALSE(can_read(carl) || save({}));
 }
 
+TEST(StatusMessage, OneThatCouldNotBeKeptIsNotConfirmed) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann", desktop_client);
+    ASSERT_TRUE(ann.join());
+    std::filesystem::remove(server.path("users/u0/1/info.dat"));
+    std::filesystem::create_directories(server.path("users/u0/1/info.dat"));
+    EXPECT_TRUE(answers(ann.send("set_status_message", {{"message", "At lunch"}}), "-That could not be saved"));
+}
+
 }  // namespace

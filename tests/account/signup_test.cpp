@@ -183,4 +183,20 @@ TEST(Invitation, MakesOneAccountAndMailsItsPassword) {
     EXPECT_FALSE(contains(server.read("log/email_out.log") + server.read("log/debug.log"), carl.password));
 }
 
+TEST(Invitation, SaysWhenTheFriendshipCouldNotBeSaved) {
+    test_relay relay;
+    test_server server(relay.settings() + mail_settings + "invite_users true");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann", desktop_client);
+    ASSERT_TRUE(ann.join());
+    std::filesystem::remove(server.path("users/u0/1/friends.dat"));
+    std::filesystem::create_directories(server.path("users/u0/1/friends.dat"));
+    const form_fields form = {{"invite_code", column_of(ann.send("cmd_invite_user"), "invite_code", 0)},
+                              {"email", "carl@x.example"},
+                              {"text", "**PASSWORD**"},
+                              {"add_friend", "1"}};
+    EXPECT_TRUE(answers(ann.send("r_invite_user_send_email", form),
+                        "+Your invitation has been sent to carl@x.example, but a list of friends could not"));
+}
+
 }  // namespace

@@ -1,6 +1,8 @@
 // Reminders and delayed messages, on a clock that the test sets.
 #include "messages/reminder.h"
 
+#include <sys/resource.h>
+
 #include <csignal>
 
 #include "message_site.h"
@@ -93,6 +95,20 @@ TEST_F(Reminders, OneThatIsRefusedStaysAndItsOwnerIsToldOnce) {
     const umsg_list notices = umsg_get_list(bob, {.unread_only = true});
     ASSERT_EQ(notices.messages.size(), 1u);
     EXPECT_HAS(notices.messages[0].text, "is ignoring you");
+}
+
+TEST_F(Reminders, ARepetitionThatMeetsAFailingDiskIsNotTheLast) {
+    delayed("again", 10, 100);
+    rlimit usual{};
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit no_writes{0, usual.rlim_max};
+    std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &no_writes);
+    const std::string meanwhile = after(10);
+    setrlimit(RLIMIT_FSIZE, &usual);
+
+    EXPECT_EQ(meanwhile + after(99), "");
+    EXPECT_EQ(after(1), "again");
 }
 
 TEST_F(Reminders, OneThatHasLostItsFileGoesWithoutAndItsOwnerIsTold) {
