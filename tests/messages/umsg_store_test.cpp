@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <random>
 
+#include "base/bytes.h"
 #include "messages/umsg_count.h"
 #include "store_site.h"
 
@@ -158,6 +159,7 @@ TEST_F(Store, ASummaryThatCannotBeReadIsNotTakenForAnEmptyOne) {
 
 TEST_F(Store, KilledAtAnyMomentItKeepsWhatWasAnsweredAndCountsItRight) {
     std::mt19937 random(1);
+    // The kill can cut our own notes too, though only between two pages: ids of four bytes never lie across two.
     const std::string answered = dir / "answered";
     const auto text_of = [](int mid) { return std::to_string(mid) + std::string(mid % 7 * 1500, '.'); };
     for (int round = 0; round < 40; round++) {
@@ -165,7 +167,9 @@ TEST_F(Store, KilledAtAnyMomentItKeepsWhatWasAnsweredAndCountsItRight) {
             [&] {
                 for (int i = 0; i < 2000; i++) {
                     const int mid = stored(letter(text_of(umsg_nextid(bob))));
-                    append_file(answered, std::to_string(mid) + "\n");
+                    std::string note;
+                    append_be32(note, mid);
+                    append_file(answered, note);
                     umsg_modify_one(bob, 1 + random() % mid, {.trash = random() % 2, .read = random() % 2});
                     if (i % 50 == 49) umsg_idle();
                 }
@@ -175,8 +179,11 @@ TEST_F(Store, KilledAtAnyMomentItKeepsWhatWasAnsweredAndCountsItRight) {
     }
 
     const id_list all = ids({.trash = umsg_place::anywhere, .page_size = 0});
-    for (const std::string& line : line_split(read_file(answered)))
-        ASSERT_TRUE(std::ranges::binary_search(all, str_to_int(line))) << line;
+    const std::string notes = read_file(answered);
+    for (size_t at = 0; at < notes.size(); at += 4) {
+        const int mid = int(get_be32(&notes[at]));
+        ASSERT_TRUE(std::ranges::binary_search(all, mid)) << mid;
+    }
     EXPECT_EQ(umsg_for_each(bob, [&](const umsg& m) { ASSERT_EQ(m.text, text_of(m.mid)); }), std::ssize(all));
     EXPECT_EQ(summary().num_tot, std::ssize(all));
 }
@@ -191,6 +198,14 @@ TEST_F(Store, AChangeThatCouldNotBeNotedIsCountedAfterACrashAllTheSame) {
 
     EXPECT_EQ(ids({.trash = umsg_place::in_trash}), id_list{1});
     EXPECT_EQ(summary().last_login_id, 7) << "what the buckets cannot tell is kept";
+    expect_counted_right();
+}
+
+TEST_F(Store, ANoteThatACrashCutShortDoesNotSwallowTheNext) {
+    fill(2);
+    restart();
+    write_file(dir / "work/msg_unsaved.dat", "77\n12");
+    crash_during([] { umsg_trash2(bob, 1, false); });
     expect_counted_right();
 }
 
