@@ -158,8 +158,8 @@ void send_reminder(const reminder_key& key) {
         const time_t next = time_now() + repeat - (time_now() - reminder->arrival_time) % repeat;
         umsg_set_read_time(key.uid, key.mid, next);  // should that fail, the old time gives the same grid
         reminder_add(key.uid, key.mid, next);
-    } else if (result.delivered) {
-        umsg_delete2(key.uid, key.mid, true);
+    } else if (result.delivered && !umsg_delete2(key.uid, key.mid, true)) {
+        wmsg("Reminder %d of user %d was sent but could not be deleted, and may be sent again\n", key.mid, key.uid);
     }
 }
 

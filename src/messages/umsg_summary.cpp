@@ -50,13 +50,11 @@ bool add_unsaved(int uid) {
 void load_unsaved() {
     if (std::exchange(unsaved.loaded, true)) return;
     unsaved.file = disk_file(unsaved_path(), open_for::creating);
-    for (line_reader lines(unsaved_path()); const auto line = lines.next();) {
+    line_reader lines(unsaved_path());
+    while (const auto line = lines.next()) {
+        if (const int uid = str_to_int(*line); uid != 0 && lines.line_complete()) add_unsaved(uid);
         // A line that a crash cut short would swallow the next. With no file to note in, note_unsaved has another way.
-        if (!lines.line_complete()) {
-            if (!lines.failed() && !unsaved.file.truncate(lines.line_start())) unsaved.file = {};
-        } else if (const int uid = str_to_int(*line); uid != 0) {
-            add_unsaved(uid);
-        }
+        if (!lines.line_complete() && !unsaved.file.truncate(lines.line_start())) unsaved.file = {};
     }
 }
 
