@@ -133,8 +133,15 @@ void set_links(const std::string& program) {
         set({"create_ugroup_ref", home, "&cmd=cmd_new_ugroup"});
     tpl_set_cmd("send_message_ref", "send_message_to");
 
-    tpl_set("admin_program", cur.is_admin_cmd ? "admin" : program);
-    if (cur.is_admin_cmd) tpl_set("vref", "admin?");
+    tpl_set("admin_program", program);
+}
+
+// The console has no session: whatever page it shows, its links and forms lead back to it.
+void set_console_links() {
+    tpl_set("vref", "admin?");
+    tpl_set("admin_program", "admin");
+    tpl_set("base_ref", "/admin?");
+    tpl_set("action", "/admin");
 }
 
 // ---- The rest of the session
@@ -200,6 +207,7 @@ void cmd_tpl_standard_set() {
     cmd_set_state_vars();
     set_date_vars();
     set_links(program);
+    if (cur.is_admin_cmd) set_console_links();
     set_rights_vars();
     if (!c) return;
     tpl_set_on("hide_menu_and_friends", c->loggedin && c->loggedin->hide_menu);
