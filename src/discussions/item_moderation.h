@@ -1,0 +1,27 @@
+// item_moderation.h: items that wait for a moderator: accepting them, the group's mark of the first one, and the
+// lines with which a moderator answers by mail. Who may moderate is for the caller to ask.
+#pragma once
+
+#include <ctime>
+#include <string>
+#include <string_view>
+
+#include "discussions/item_record.h"
+
+// Accepts a waiting item; the members and the news server then get an article. False, with item_err, when it is
+// deleted or accepted already, or cannot be written.
+[[nodiscard]] bool item_set_accepted(int gid, int n);
+
+// When n is the group's first waiting item, moves the mark on to the next. The mark after that; -1: no such group.
+int item_fix_first_accepted(int gid, int n);
+
+// Up to nine digits that only this installation can work out.
+int item_make_code(int gid, int n, time_t date);
+std::string item_accept_msg(int gid, int n, int code);  // "accept 12-345-678901234", in the current language
+std::string item_reject_msg(int gid, int n, int code);  // "delete ..."
+// For the first body line of every mail that comes in. True when it has that form, so that the mail is no article;
+// the item is accepted or deleted only when the code is right.
+bool item_check_mod_line(std::string_view line, const std::string& sender);
+
+// Queues an accepted article for the upstream news server.
+void item_pull_tell(int gid, const idx_item& item, std::string_view text);
