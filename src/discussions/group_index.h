@@ -1,0 +1,73 @@
+// group_index.h: all groups, ours and those of other servers: in memory, and in step with groups.dat.
+//
+// Reading never touches the disk. To change a group, take a copy, change it and give it back:
+//
+//     if (std::optional<gdat> group = group_getrec(host_id(), gid)) {
+//         group->days = 30;
+//         if (!group_setrec(*group)) ...
+//     }
+//
+// A pointer that comes from here is good until a group is deleted or the file compacted, and sees every change made
+// meanwhile. Another server's group that its owner has deleted stays until the daily compaction, with
+// group_isdeleted; the finders, searches and scans pass over it.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "discussions/group_record.h"
+
+void group_init();  // reads groups.dat
+void gindex_free_all();
+
+// ---- By id
+
+std::optional<gdat> group_getrec(int hid, int gid);
+const gdat* group_getrec_fast(int hid, int gid);  // no copy; null when there is no such group
+const gdat* group_local(int gid);                 // the same for one of ours
+
+// ---- Writing. False: unknown group, or the disk refused; then memory and file are as they were.
+
+// An unchanged record is neither written nor sent. With `tell`, the other servers hear of the change.
+[[nodiscard]] bool group_setrec(const gdat& group);
+[[nodiscard]] bool group_setrec2(const gdat& group, bool tell);
+// One that may be new. A master refuses that of a slave who is at his limit, and tells him "group_rejected".
+[[nodiscard]] bool group_addrec(const gdat& group);
+bool group_send_to_other_servers(int hid, int gid, bool update_only);  // false: unknown
+
+// ---- By name. Of several, the one that was written last. Titles are compared exactly, news names in any case.
+
+std::optional<gdat> group_find_full_title(std::string_view title, bool include_remote);
+std::optional<gdat> group_find_just_title(std::string_view title, bool include_remote);
+std::optional<gdat> group_find_nntp_title(std::string_view name, bool include_remote);  // never for ""
+
+// ---- All of them
+
+std::vector<const gdat*> gindex_get(bool local);  // ours or all others', newest first
+std::vector<int> group_local_gids();              // oldest first: for a walk in turns, which finds each anew
+int gindex_count_of_host(int hid);                // all that are held of that server
+
+struct group_counts {
+    int chats = 0, discussions = 0, worldwide = 0;
+    int64_t items = 0;  // in the discussions
+};
+const group_counts& group_local_counts();
+
+// A scan in file order that can be put down and taken up again, of all servers' groups:
+//     for (int64_t at = group_scan_start; const gdat* group = group_scan_next(at);) ...
+// After its end, the position gives only groups that have been added since.
+constexpr int64_t group_scan_start = 4;
+const gdat* group_scan_next(int64_t& position);
+
+// ---- When a server sends all its groups anew: mark, clear for each that arrives, delete those still marked.
+
+void gindex_set_delete(int hid, int gid);
+void gindex_clear_delete(int hid, int gid);
+bool gindex_delete_marked(int hid, int gid);
+
+// ---- For group.cpp
+
+void gindex_remove_one(int hid, int gid);  // from memory only
+void group_deleted_remove();               // daily: compacts groups.dat
