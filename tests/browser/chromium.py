@@ -11,11 +11,16 @@ import os
 import select
 import shutil
 import subprocess
+import sys
 import tempfile
 import time
+from pathlib import Path
+
+sys.path.insert(0, str(Path(__file__).resolve().parents[1] / "support"))
+import installation
+from installation import PATIENCE_S
 
 PROGRAM = shutil.which("chromium-headless-shell") or shutil.which("chromium")  # the first is the lighter one
-PATIENCE_S = 30  # only bounds a failing test
 
 
 class BrowserError(Exception):
@@ -24,18 +29,7 @@ class BrowserError(Exception):
 
 def eventually(attempt, failure):
     """The first true result of attempt(). A BrowserError counts as "not yet"."""
-    deadline, pause_s = time.monotonic() + PATIENCE_S, 0.01
-    while True:
-        reason = ""
-        try:
-            if result := attempt():
-                return result
-        except BrowserError as error:
-            reason = f" ({error})"
-        if time.monotonic() > deadline:
-            raise AssertionError((failure() if callable(failure) else failure) + reason)
-        time.sleep(pause_s)
-        pause_s = min(pause_s * 1.5, 0.1)
+    return installation.eventually(attempt, failure, not_yet=BrowserError)
 
 
 class Keys:

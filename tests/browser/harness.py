@@ -24,96 +24,18 @@ installations.
 """
 import functools
 import json
-import os
-import random
-import shutil
-import socket
-import subprocess
 import sys
-import tempfile
 import unittest
-import urllib.parse
-import urllib.request
 from pathlib import Path
 
 from chromium import PROGRAM, Browser, Element, Keys, Window, eventually
+from installation import BUILD, PASSWORD, SKIPPED, TREE, Server
 
-SKIPPED = 77  # ctest's SKIP_RETURN_CODE
 if not PROGRAM:
     print("Skipped: this test needs the package chromium-headless-shell")
     sys.exit(SKIPPED)
 
-TREE = Path(__file__).resolve().parents[2]
-BUILD = Path(sys.argv[1]).resolve()
 SCREENS = {390: 760, 1280: 760}  # width: height
-PASSWORD = "open-sesame"
-
-
-class Server:
-    """An installation of its own, as test_server in tests/support makes one."""
-
-    def __init__(self, settings=""):
-        self.dir = Path(tempfile.mkdtemp(prefix="parlevo-browser-"))
-        self.port = self._free_port()
-        self.url = f"http://127.0.0.1:{self.port}"
-        self.process = None
-        subprocess.run([TREE / "tools/lay_out.sh", BUILD / "bin", self.dir], check=True)
-        (self.dir / "parlevosvr.ini").write_text(
-            f"{settings}\npath {self.dir}\ndomain test.example\nport {self.port}\nextra_ports {self.port}\n"
-            f"ssl_port {self.port + 1}\nextra_ssl_ports {self.port + 1}\nweb_message_refresh 1 second\n"
-            "languages English\nerror_auto_restart false\nfts_enabled false\njabber_gateways_enabled false\n",
-            encoding="utf-8")
-
-    def _free_port(self):
-        """Claimed in the same way as by free_port() of the other tests, which run at the same time."""
-        while True:
-            port = random.randrange(20000, 32000, 2)
-            self._claim = socket.socket(socket.AF_UNIX)
-            try:
-                self._claim.bind(f"\0parlevo-test-port-{port}".ljust(108, "\0"))
-                for each in (port, port + 1):
-                    socket.create_server(("", each)).close()
-                return port
-            except OSError:
-                self._claim.close()
-
-    def start(self):
-        with open(self.dir / "console.txt", "w") as console:
-            self.process = subprocess.Popen([self.dir / "parlevosvr", "-ini", self.dir / "parlevosvr.ini", "-nodetach"],
-                                            stdout=console, stderr=console)
-        eventually(lambda: "Initialisation Complete" in self.read("console.txt") or self.process.poll() is not None,
-                   "The server did not start")
-        assert self.process.poll() is None, "The server did not start:\n" + self.read("console.txt")
-
-    def stop(self):
-        self.process.terminate()
-        status, self.process = self.process.wait(), None
-        console = self.read("console.txt")
-        assert status == 0 and "Sanitizer:" not in console and "runtime error:" not in console, f"{status}\n{console}"
-
-    def remove(self):
-        try:
-            if self.process:
-                self.stop()
-        finally:
-            self._claim.close()
-            if os.environ.get("PARLEVO_KEEP"):
-                print("Kept", self.dir)
-            else:
-                shutil.rmtree(self.dir)
-
-    def read(self, name):
-        return (self.dir / name).read_text(errors="replace")
-
-    def post(self, **fields):
-        """A request beside the browser; the reply's text."""
-        with urllib.request.urlopen(self.url + "/parlevo", urllib.parse.urlencode(fields).encode()) as reply:
-            return reply.read().decode()
-
-    def sign_up(self, name, display=None):
-        """The first account is the administrator's."""
-        self.post(cmd="r_newuser", user=name, display=display or name.title(), email=f"{name}@test.example",
-                  **{"pass": PASSWORD, "pass2": PASSWORD})
 
 
 # The frame moves the focus once both it and its page have loaded.
