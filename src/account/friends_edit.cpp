@@ -12,6 +12,7 @@
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "core/ini.h"
+#include "hosts/hosts.h"
 #include "users/friends.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"

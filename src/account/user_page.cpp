@@ -16,6 +16,7 @@
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "hosts/hosts.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
 #include "users/online.h"

@@ -17,6 +17,7 @@
 #include "base/safe.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "hosts/must_tell.h"
 #include "messages/msg_send.h"
 #include "messages/umsg_deliver.h"
 #include "messages/umsg_summary.h"

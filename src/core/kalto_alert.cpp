@@ -84,7 +84,7 @@ bool disk_guard_applies() {
 }
 
 std::string alert_body(const std::string& subject, const std::string& text) {
-    return subject + " at " + hosts_get_local_full_append("") + "\n\n" + text;
+    return subject + " at " + kalto_ref() + "\n\n" + text;
 }
 
 std::string kalto_stop_msg(const char* name) {

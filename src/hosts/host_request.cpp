@@ -56,7 +56,8 @@ void hosts_mime_request(int request_id, int arg, int hid, std::string_view comma
     if (!to) return;
     std::string body;
     for (const sform_field& field : leading_fields(command))
-        body += cgi_mime_parameter(field.name, field.value, boundary);
+        str_appendf(body, "--%s\r\nContent-Disposition: form-data; name=\"%s\"\r\n\r\n%s\r\n",
+                    std::string(boundary).c_str(), std::string(field.name).c_str(), field.value.c_str());
     body.append(parts).append("--").append(boundary).append("--\r\n");
     web_request2(request_id, arg, {to->ip, to->port}, body, on_result, false, boundary);
 }

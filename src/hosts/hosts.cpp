@@ -187,8 +187,8 @@ bool host_from_ip_ok(int hid, int socket, std::string& reason) {
     if (peer == ip || peer == "127.0.0.1" || lib_match(match_ip, peer)) return true;
 
     const std::string expected = match_ip.empty() ? ip : ip + " or " + match_ip;
-    reason = str_format("Invalid originating ip address %s for host %d (expected %s)", peer.c_str(), hid,
-                        expected.c_str());
+    reason =
+        str_format("Invalid originating ip address %s for host %d (expected %s)", peer.c_str(), hid, expected.c_str());
     imsg("%s\n", reason.c_str());
     return false;
 }

@@ -30,8 +30,8 @@ void hosts_free();
 void hosts_show();  // to the debug log
 
 const std::list<hosts>& hosts_list();
-const hosts* hosts_find(int hid);  // good until the table changes
-bool hosts_exists(int hid);        // we, or one in the table
+const hosts* hosts_find(int hid);           // good until the table changes
+bool hosts_exists(int hid);                 // we, or one in the table
 int host_find_name(std::string_view name);  // by name, or by its id in digits; -1 when there is none
 
 // An entry in hosts.dat and on the link to a slave.
@@ -54,7 +54,7 @@ std::string hosts_get(int hid);       // "http://name:port/parlevo"; only the pa
 std::string hosts_get_full(int hid);  // the same, but a whole URL for us too
 std::string hosts_get_local();        // our path
 std::string hosts_get_local_full();
-std::string hosts_get_local_full_append(std::string_view path);   // our whole URL of that path
+std::string hosts_get_local_full_append(std::string_view path);    // our whole URL of that path
 std::string hosts_ref(bool ssl, std::string_view name, int port);  // "https://name:port", without a usual port
 std::string hosts_self_ref(bool want_ssl);                         // ours; with SSL only if we have a port for it
 

@@ -12,6 +12,7 @@
 #include "base/safe.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "hosts/hosts.h"
 #include "mail_news/mime_writer.h"
 #include "mail_news/upcalls.h"
 #include "web/lang.h"

@@ -9,6 +9,7 @@
 #include "base/outside.h"
 #include "base/safe.h"
 #include "core/ini.h"
+#include "hosts/hosts.h"
 #include "messages/cmd_msg.h"
 #include "messages/umsg_forward.h"
 #include "messages/upcalls.h"

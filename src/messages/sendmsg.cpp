@@ -9,6 +9,8 @@
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "core/web_out.h"
+#include "hosts/host_request.h"
+#include "hosts/hosts.h"
 #include "messages/msg_page.h"
 #include "messages/msg_recipients.h"
 #include "messages/umsg_list.h"

@@ -22,19 +22,8 @@ bool slaves_resend_all() {
     return false;
 }
 
-void hosts_load() {}
-void hosts_free() {}
 void hosts_reload_from_slaves() {}
 void hosts_check_reload() {}
-std::string hosts_get_local_full_append(std::string_view suffix) {
-    return kalto_ref().append(suffix);
-}
-bool hosts_must_tell(int, std::string_view, std::string_view) {
-    return false;
-}
-void hosts_must_tell_init() {}
-void hosts_must_tell_retry() {}
-void hosts_must_tell_free() {}
 void dns_init() {}
 void dns_free() {}
 
@@ -62,9 +51,6 @@ int icqm_num_from_email(std::string_view) {
     return 0;
 }
 
-std::string hosts_get_local() {
-    return kalto_iprogram();
-}
 bool jabber_is_jabber_user(int, std::string_view) {
     return false;
 }
@@ -75,40 +61,6 @@ umessage_result icqm_send_message(int, int, const umessage_parameters&, int, int
     return {.text = not_built("the ICQ gateway")};
 }
 
-std::string hosts_getname(int hid) {
-    return hid == host_id() ? kalto_domain() : std::to_string(hid);
-}
-std::string hosts_get(int hid) {
-    return hid == host_id() ? hosts_get_local() : "";
-}
-std::string hosts_get_local_full() {
-    return hosts_get_local_full_append(hosts_get_local());
-}
-std::string hosts_self_ref(bool ssl) {
-    ssl = ssl && kalto_ssl_port() > 0;
-    const int port = ssl ? kalto_ssl_port() : kalto_port();
-    const std::string address = (ssl ? "https://" : "http://") + kalto_domain();
-    return port == (ssl ? 443 : 80) ? address : address + ":" + std::to_string(port);
-}
-std::string hosts_get_data(int hid) {
-    if (hid != host_id()) return "";
-    return str_format("%d:%s:%d:%s", hid, kalto_domain().c_str(), kalto_port(), hosts_get_local().c_str());
-}
-bool host_from_ip_ok(int hid, int socket, std::string& reason) {
-    const std::string address = lib_ip(socket);
-    if (address == "127.0.0.1") return true;
-    reason =
-        str_format("Invalid originating ip address %s for host %d (expected %s)", address.c_str(), hid, "127.0.0.1");
-    return false;
-}
-void hosts_request(int request_id, int arg, int hid, std::string_view, std::string_view,
-                   const web_result_callback& on_result) {
-    on_result({.request_id = request_id, .arg = arg, .text = str_format("No such host %d", hid)});
-}
-void hosts_mime_request(int request_id, int arg, int hid, std::string_view command, std::string_view,
-                        std::string_view data, const web_result_callback& on_result) {
-    hosts_request(request_id, arg, hid, command, data, on_result);
-}
 void slave_send_user_details(const Uinf&) {}
 chan* get_master_chan() {
     return nullptr;

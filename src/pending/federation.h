@@ -6,6 +6,9 @@
 #include <string_view>
 
 #include "core/chan.h"
+#include "hosts/host_request.h"
+#include "hosts/hosts.h"
+#include "hosts/must_tell.h"
 #include "messages/umsg_deliver.h"
 
 // Server links
@@ -21,15 +24,8 @@ void slaves_check_max_groups();
 bool slaves_resend_all();
 
 // Hosts and their queues
-void hosts_load();
-void hosts_free();
 void hosts_reload_from_slaves();
 void hosts_check_reload();
-std::string hosts_get_local_full_append(std::string_view suffix);
-bool hosts_must_tell(int hid, std::string_view command, std::string_view data);
-void hosts_must_tell_init();
-void hosts_must_tell_retry();
-void hosts_must_tell_free();
 void dns_init();
 void dns_free();
 
@@ -53,16 +49,6 @@ int icqm_get_state(int uid, int number);
 int icqm_num_from_email(std::string_view address);  // 0 for any other address, and while the gateway is off
 
 // Asking other servers, and being asked
-std::string hosts_get_local();   // our program's path
-std::string hosts_get(int hid);  // what links to that server begin with; "" when it is unknown
-std::string hosts_get_local_full();
-std::string hosts_self_ref(bool ssl);  // scheme, domain and port
-std::string hosts_get_data(int hid);   // "hid:domain:port:path"; "" when it is unknown
-bool host_from_ip_ok(int hid, int socket, std::string& reason);
-void hosts_request(int request_id, int arg, int hid, std::string_view command, std::string_view request,
-                   const web_result_callback& on_result);
-void hosts_mime_request(int request_id, int arg, int hid, std::string_view command, std::string_view boundary,
-                        std::string_view data, const web_result_callback& on_result);
 chan* get_master_chan();
 void slave_send_user_details(const Uinf& user);  // to the master, if there is a link
 bool slave_send_dataid(chan& link, std::string_view message, int request_id, std::string_view data);
@@ -91,7 +77,6 @@ void jabber_user_login(int uid);
 void jabber_user_logout(int uid);
 
 // Messages to other servers and networks
-std::string hosts_getname(int hid);  // its domain; its number when it is unknown
 bool jabber_is_jabber_user(int uid, std::string_view address);
 umessage_result jabber_send_message(int uid, std::string_view address, const umessage_parameters& request);
 // When it has gone out, cmd_send_icq_message_cb tells later whether it has arrived.

@@ -7,6 +7,7 @@
 #include "base/emsg.h"
 #include "base/lib_text.h"
 #include "core/chan.h"
+#include "hosts/hosts.h"
 #include "web/form.h"
 #include "web/reply.h"
 #include "web/request.h"

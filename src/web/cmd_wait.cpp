@@ -10,6 +10,8 @@
 #include "core/chan.h"
 #include "core/ini.h"
 #include "core/web.h"
+#include "hosts/host_request.h"
+#include "hosts/hosts.h"
 #include "web/cmd.h"
 #include "web/lang.h"
 #include "web/page_vars.h"

@@ -10,6 +10,7 @@
 #include "core/ini.h"
 #include "core/sounds.h"
 #include "core/tollmere.h"
+#include "hosts/hosts.h"
 #include "web/chains.h"
 #include "web/decode.h"
 #include "web/form.h"

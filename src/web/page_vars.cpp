@@ -8,6 +8,7 @@
 #include "core/chan.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "hosts/hosts.h"
 #include "web/decode.h"
 #include "web/form.h"
 #include "web/lang.h"

@@ -11,6 +11,7 @@
 #include "base/xlate.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "hosts/hosts.h"
 #include "web/chains.h"
 #include "web/decode.h"
 #include "web/form.h"

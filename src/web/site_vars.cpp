@@ -12,6 +12,7 @@
 #include "core/kalto.h"
 #include "core/kalto_alert.h"
 #include "core/tcp_ssl.h"
+#include "hosts/hosts.h"
 #include "web/lang.h"
 #include "web/page_vars.h"
 #include "web/tpl.h"
