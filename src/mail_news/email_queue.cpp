@@ -60,29 +60,12 @@ void forget_progress() {
 
 // ---- Appending
 
-// A server that was killed while it appended has left a record without an end, which would swallow the next one.
-bool cut_unfinished_record(disk_file& file) {
-    constexpr int64_t end_bytes = 4;
-    const int64_t size = file.size();
-    const auto tail = file.read_up_to(std::max<int64_t>(size - end_bytes, 0));
-    if (!tail) return false;
-    if (tail->empty() || tail->ends_with("\n.\n") || tail->ends_with("\n.\r\n")) return true;
-
-    int64_t complete = 0;
-    line_reader lines(file.path());
-    while (const auto line = lines.next())
-        if (*line == "." && lines.line_complete()) complete = lines.line_end();
-    if (!lines.is_open() || lines.failed()) return false;
-    wmsg("Dropping an unfinished email of %ld bytes from the end of %s\n", size - complete, file.path().c_str());
-    return file.truncate(complete);
-}
-
 // Adds one record to a file, piece by piece: all of it or nothing.
 class record_appender {
 public:
     record_appender(const char* name, bool logged)
         : file_(file_work(name), open_for::creating, queue_mode), logged_(logged) {
-        ok_ = file_ && cut_unfinished_record(file_);
+        ok_ = file_ && queue_cut_unfinished_record(file_);
         start_ = ok_ ? file_.size() : -1;
     }
     record_appender(const record_appender&) = delete;
@@ -245,6 +228,22 @@ bool take_up_later_records(const std::string& queue_path) {
 
 }  // namespace
 
+bool queue_cut_unfinished_record(disk_file& file) {
+    constexpr int64_t end_bytes = 4;
+    const int64_t size = file.size();
+    const auto tail = file.read_up_to(std::max<int64_t>(size - end_bytes, 0));
+    if (!tail) return false;
+    if (tail->empty() || tail->ends_with("\n.\n") || tail->ends_with("\n.\r\n")) return true;
+
+    int64_t complete = 0;
+    line_reader lines(file.path());
+    while (const auto line = lines.next())
+        if (*line == "." && lines.line_complete()) complete = lines.line_end();
+    if (!lines.is_open() || lines.failed()) return false;
+    wmsg("Dropping an unfinished email of %ld bytes from the end of %s\n", size - complete, file.path().c_str());
+    return file.truncate(complete);
+}
+
 bool email_queue(std::string_view mail, const email_options& options, std::span<const email_attachment> files) {
     if (!recipient_ok(options.recipient)) return false;
     record_writer record(options);
@@ -269,7 +268,7 @@ std::optional<queued_mail> email_getone() {
     const std::string path = file_work(queue_name);
     if (!lib_exists(path) && !take_up_later_records(path)) return std::nullopt;
     disk_file file(path, open_for::updating);
-    if (!file || !cut_unfinished_record(file)) return std::nullopt;
+    if (!file || !queue_cut_unfinished_record(file)) return std::nullopt;
 
     const int64_t offset = email_get_upto(), size = file.size();
     dmsg("email seek to %ld\n", offset);

@@ -44,6 +44,10 @@ int64_t email_get_upto();
 // Moves the record behind all others, to be tried again when they have gone. False when it has to stay.
 bool email_step_back(const queued_mail& mail, time_t refused_since);
 
+// A server that was killed while it appended has left a record without an end, which would swallow the next one.
+// Also for the queue of articles, whose records end in the same way.
+[[nodiscard]] bool queue_cut_unfinished_record(disk_file& file);
+
 // The time before which no conversation begins. Every new mail clears it.
 void email_wait(int seconds);
 void email_clear_wait();

@@ -19,10 +19,6 @@ constexpr const char* utf8_text_headers[] = {"Content-Type: text/plain; charset=
 
 using writer = std::function<void(std::string_view)>;
 
-bool is_ascii(std::string_view text) {
-    return std::ranges::all_of(text, [](unsigned char c) { return c < 0x80; });
-}
-
 std::string encoded_words(std::string_view text, std::string_view between = "\n ") {
     std::string words;
     while (!text.empty()) {
@@ -47,14 +43,19 @@ size_t find_unquoted(std::string_view text, char wanted) {
 std::string encoded_mailbox(std::string_view mailbox) {
     const size_t address_at = find_unquoted(mailbox, '<');
     const std::string_view name = mailbox.substr(0, address_at), address = mailbox.substr(address_at);
-    if (is_ascii(name) || (address.empty() && str_contains(name, "@"))) return std::string(mailbox);
+    if (mime_is_ascii(name)) return std::string(mailbox);
+    if (address.empty() && str_contains(name, "@")) {
+        const auto [bare, comment, has_comment] = str_cut(name, '(');
+        if (!has_comment) return std::string(mailbox);
+        return std::string(bare) + "(" + encoded_words(str_trim_right(comment, ")")) + ")";
+    }
     return encoded_words(lib_remove_quotes(str_trim(name))) + (address.empty() ? "" : " ") + std::string(address);
 }
 
 // Mail programs do not agree on a way to write a file name that is not ASCII, but all of them read this one.
 std::string quoted_file_name(std::string_view name) {
     const std::string clean = str_without(outside_header_value(name), "\"\\");
-    return "\"" + (is_ascii(clean) ? clean : encoded_words(clean, " ")) + "\"";
+    return "\"" + (mime_is_ascii(clean) ? clean : encoded_words(clean, " ")) + "\"";
 }
 
 std::string choose_boundary(std::string_view text, std::span<const email_attachment> files) {
@@ -89,19 +90,11 @@ sorted_header sort_header(std::string_view& text, std::span<const std::string_vi
     return header;
 }
 
-void write_lines(const writer& write, std::string_view text, bool dot_stuff) {
-    while (const text_piece line = get_line(text)) {
-        if (dot_stuff && line->starts_with('.')) write(".");
-        write(*line);
-        write("\r\n");
-    }
-}
-
 void write_text_headers(const writer& write, const sorted_header& header, std::string_view body) {
-    if (header.of_text.empty() && !is_ascii(body))
-        for (const char* line : utf8_text_headers) write_lines(write, line, false);
+    if (header.of_text.empty() && !mime_is_ascii(body))
+        for (const char* line : utf8_text_headers) mime_write_lines(write, line, false);
     else if (!header.has_type)
-        write_lines(write, lang_get("Content-Type: text/plain; charset=us-ascii"), false);
+        mime_write_lines(write, lang_get("Content-Type: text/plain; charset=us-ascii"), false);
     write(header.of_text + "\r\n");
 }
 
@@ -115,14 +108,20 @@ void write_file_part(const writer& write, const email_attachment& file) {
 
 }  // namespace
 
+bool mime_is_ascii(std::string_view text) {
+    unsigned char bits = 0;
+    for (const char c : text) bits |= c;
+    return bits < 0x80;
+}
+
 std::string mime_text_header(std::string_view name, std::string_view value) {
     const std::string clean = outside_header_value(value);
-    return std::string(name) + ": " + (is_ascii(clean) ? clean : encoded_words(clean));
+    return std::string(name) + ": " + (mime_is_ascii(clean) ? clean : encoded_words(clean));
 }
 
 std::string mime_address_header(std::string_view name, std::string_view address) {
     const std::string clean = outside_header_value(address);
-    if (is_ascii(clean)) return std::string(name) + ": " + clean;
+    if (mime_is_ascii(clean)) return std::string(name) + ": " + clean;
 
     std::vector<std::string> mailboxes;
     for (std::string_view rest = clean; !rest.empty();) {
@@ -134,20 +133,28 @@ std::string mime_address_header(std::string_view name, std::string_view address)
 }
 
 std::string mime_charset_headers(std::string_view body) {
-    if (is_ascii(body)) return "";
+    if (mime_is_ascii(body)) return "";
     std::string lines = "MIME-Version: 1.0\n";
     for (const char* line : utf8_text_headers) lines.append(line).append("\n");
     return lines;
 }
 
+void mime_write_lines(const writer& write, std::string_view text, bool dot_stuff) {
+    while (const text_piece line = get_line(text)) {
+        if (dot_stuff && line->starts_with('.')) write(".");
+        write(*line);
+        write("\r\n");
+    }
+}
+
 bool nntp_to_mime(const writer& write, std::string_view text, std::span<const email_attachment> files,
                   const mime_options& options) {
     files = files.first(std::min(files.size(), mime_max_files));
-    const std::string boundary = choose_boundary(text, files);
+    const std::string boundary = options.boundary.empty() ? choose_boundary(text, files) : options.boundary;
     const std::string delimiter = "--" + boundary;
 
     const sorted_header header = sort_header(text, options.drop);
-    if (options.with_head) write_lines(write, header.of_message, options.dot_stuff);
+    if (options.with_head) mime_write_lines(write, header.of_message, options.dot_stuff);
     if (!header.ended) return false;
     if (options.with_head)
         write("MIME-Version: 1.0\r\nContent-Type: multipart/mixed;\r\n boundary=\"" + boundary + "\"\r\n");
@@ -157,10 +164,11 @@ bool nntp_to_mime(const writer& write, std::string_view text, std::span<const em
     write(lang_get("This is a multi-part message in MIME format."));
     write("\r\n" + delimiter + "\r\n");
     write_text_headers(write, header, text);
-    write_lines(write, text, options.dot_stuff);
-    for (const email_attachment& file : files) {
+    mime_write_lines(write, text, options.dot_stuff);
+    for (size_t n = 0; n < files.size(); n++) {
         write(delimiter + "\r\n");
-        write_file_part(write, file);
+        write_file_part(write, files[n]);
+        if (options.write_data) options.write_data(n);
     }
     write(delimiter + "--\r\n\r\n");
     return true;

@@ -9,6 +9,8 @@
 
 #include "mail_news/email.h"
 
+bool mime_is_ascii(std::string_view text);
+
 // Header lines without their line end. The value may be outside text in UTF-8: control characters become blanks, and
 // what is not ASCII becomes encoded words, folded with LF.
 std::string mime_text_header(std::string_view name, std::string_view value);       // as Subject
@@ -22,8 +24,13 @@ constexpr size_t mime_max_files = 10;
 struct mime_options {
     bool dot_stuff = false;  // a line that begins with "." gets another
     bool with_head = true, with_body = true;
-    std::span<const std::string_view> drop;  // headers to leave out, named with their colon
+    std::span<const std::string_view> drop = {};    // headers to leave out, named with their colon
+    std::string boundary = {};                      // one that is not in the text; when empty, a random one
+    std::function<void(size_t n)> write_data = {};  // for files given without data: called where that of file n belongs
 };
+
+// Each with CR LF.
+void mime_write_lines(const std::function<void(std::string_view)>& write, std::string_view text, bool dot_stuff);
 
 // Writes a text (header lines, an empty line, the body) and the files as one multipart message, with CR LF.
 // False when only the header was written: the text has no empty line, or no body was asked for.

@@ -8,6 +8,8 @@ void nntp_free() {}
 void pull_idle() {}
 void pull_clear_wait() {}
 void pull_free() {}
+void pull_start() {}
+void pull_set_renumber_now() {}
 void check_email_ini_loaded() {}
 void check_email_do() {}
 void check_email_free_all() {}

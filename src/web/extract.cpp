@@ -151,11 +151,7 @@ std::string decode_base64_lines(std::string_view text) {
 }
 
 std::string decoded_body(const entity& part) {
-    if (is_encoded_as(part, "base64")) return decode_base64_lines(part.body);
-    if (!is_encoded_as(part, "quoted-printable")) return with_line_ends(part.body, "\r\n");
-    std::string bytes;
-    for (std::string_view rest = part.body; const auto line = line_next(rest);) bytes += decode_quoted_printable(*line);
-    return bytes;
+    return mime_decode_body(part.body, header_value(part, "Content-Transfer-Encoding:"));
 }
 
 std::string decoded_text(const entity& part) {
@@ -300,9 +296,27 @@ void log_file(const std::string& path) {
 
 }  // namespace
 
+bool mime_type_is_text(std::string_view type) {
+    constexpr std::string_view kinds_of_files[] = {"application/", "image/", "audio/", "video/"};
+    return std::ranges::none_of(kinds_of_files, [&](auto kind) { return lib_stri_begins_with(type, kind); });
+}
+
+std::string mime_decode_body(std::string_view body, std::string_view coding) {
+    if (equal_nocase(coding, "base64")) return decode_base64_lines(body);
+    if (!equal_nocase(coding, "quoted-printable")) return with_line_ends(body, "\r\n");
+    std::string bytes;
+    while (const auto line = line_next(body)) bytes += decode_quoted_printable(*line);
+    return bytes;
+}
+
 split_mail mail_split(std::string_view text, size_t max_attachments) {
     const entity mail = read_entity(text);
-    const std::vector<entity> parts = find_parts(mail, max_attachments + 1);
+    std::vector<entity> parts = find_parts(mail, max_attachments + 1);
+    if (!mime_type_is_text(header_value(parts.empty() ? mail : parts[0], "Content-Type:"))) {
+        if (parts.empty()) parts.push_back(mail);
+        parts.insert(parts.begin(), entity());  // the text that it does not have
+        parts.resize(std::min(parts.size(), max_attachments + 1));
+    }
     if (parts.empty()) return split_plain_mail(with_line_ends(text, "\r\n"), max_attachments);
     split_mail split = {headers_without_mime(mail, "\r\n") + decoded_text(parts[0])};
     for (int number = 1; number < std::ssize(parts); number++)

@@ -17,7 +17,12 @@ struct split_mail {
     std::vector<mail_attachment> attachments;
 };
 
-// The first MIME part becomes the text and the others attachments; a plain mail gives up its uuencoded blocks.
+bool mime_type_is_text(std::string_view content_type);  // also when it is empty or unknown
+// By its Content-Transfer-Encoding. Lines that are not encoded get CR LF.
+std::string mime_decode_body(std::string_view body, std::string_view coding);
+
+// The first MIME part becomes the text, unless it is a file, and the others attachments; a plain mail gives up its
+// uuencoded blocks.
 // MIME parts beyond max_attachments are dropped, uuencoded blocks beyond it stay in the text.
 split_mail mail_split(std::string_view mail, size_t max_attachments);
 

@@ -1,0 +1,131 @@
+#include "mail_news/mail_text.h"
+
+#include <algorithm>
+
+#include "base/lib_mail.h"
+#include "base/lib_text.h"
+#include "base/outside.h"
+#include "mail_news/mime_writer.h"
+#include "web/mime64.h"
+
+namespace {
+
+constexpr std::string_view name_headers[] = {"From", "Reply-To", "To", "Cc"};
+constexpr std::string_view coding_header = "Content-Transfer-Encoding";
+
+auto is_named(std::string_view name) {
+    return [name](const std::string& header) { return equal_nocase(header_name(header), name); };
+}
+
+void make_utf8(std::string& text) {
+    if (mime_is_ascii(text) || mime_to_utf8(text, "utf-8") == text) return;
+    text = mime_to_utf8(text, "windows-1252").value_or("");
+}
+
+void decode_header(std::string& header) {
+    make_utf8(header);
+    const std::string_view name = header_name(header);
+    const bool has_names = header_is_one_of(header, name_headers);
+    if (!has_names && !equal_nocase(name, "Subject")) return;
+    const std::string value = header_value(header), decoded = decode_iso(value);
+    const bool is_one_new_name = has_names && decoded != value && !str_contains(value, ",");
+    header = std::string(name) + ": " + outside_header_value(is_one_new_name ? mail_quote_name(decoded) : decoded);
+}
+
+// A mail of one part has its coding in its own header, where mail_split does not look.
+std::string without_transfer_coding(std::string_view raw) {
+    mail_text mail = mail_parse(raw);
+    const std::string coding = str_lower(mail_header(mail, coding_header));
+    if ((coding == "base64" || coding == "quoted-printable") && mime_type_is_text(mail_header(mail, "Content-Type"))) {
+        mail.body = mime_decode_body(mail.body, coding);
+        mail_drop_header(mail, coding_header);
+    }
+    return mail_join(mail);
+}
+
+}  // namespace
+
+mail_text mail_parse(std::string_view text) {
+    mail_text mail;
+    for (text_piece line; (line = line_next(text)) && !line->empty();) {
+        if (lib_isspace(line->front()) && !mail.headers.empty())
+            mail.headers.back().append("\n").append(*line);
+        else
+            mail.headers.emplace_back(*line);
+    }
+    mail.body = text;
+    return mail;
+}
+
+std::string mail_join(const mail_text& mail) {
+    std::string text;
+    for (const std::string& header : mail.headers) text.append(header).append("\n");
+    return text.append("\n").append(mail.body);
+}
+
+std::string_view header_name(std::string_view header) {
+    const text_halves halves = str_cut(header, ':');
+    return halves.found ? str_trim_right(halves.before) : "";
+}
+
+std::string header_value(std::string_view header) {
+    return str_without(str_trim(str_cut(header, ':').after), "\n");
+}
+
+bool header_is_one_of(std::string_view header, std::span<const std::string_view> names) {
+    const std::string_view name = header_name(header);
+    return std::ranges::any_of(names, [&](std::string_view each) { return equal_nocase(name, each); });
+}
+
+bool mail_has_header(const mail_text& mail, std::string_view name) {
+    return std::ranges::any_of(mail.headers, is_named(name));
+}
+
+std::string mail_header(const mail_text& mail, std::string_view name) {
+    const auto found = std::ranges::find_if(mail.headers, is_named(name));
+    return found == mail.headers.end() ? "" : header_value(*found);
+}
+
+void mail_drop_headers(mail_text& mail, std::span<const std::string_view> names) {
+    std::erase_if(mail.headers, [&](const std::string& header) { return header_is_one_of(header, names); });
+}
+
+void mail_drop_header(mail_text& mail, std::string_view name) {
+    std::erase_if(mail.headers, is_named(name));
+}
+
+void mail_set_header(mail_text& mail, std::string_view name, std::string_view value) {
+    std::string header = std::string(name) + ": " + outside_header_value(value);
+    const auto place = std::ranges::find_if(mail.headers, is_named(name)) - mail.headers.begin();
+    mail_drop_header(mail, name);
+    mail.headers.insert(mail.headers.begin() + place, std::move(header));
+}
+
+std::string mail_quote_name(std::string_view mailbox) {
+    const size_t address_at = mailbox.rfind('<');
+    if (address_at == mailbox.npos || mailbox.starts_with('"')) return std::string(mailbox);
+    const std::string_view name = str_trim(mailbox.substr(0, address_at));
+    if (name.find_first_of(",;:<>@") == name.npos) return std::string(mailbox);
+    return lib_format_email(name, str_until(mailbox.substr(address_at + 1), ">"));
+}
+
+received_mail mail_decode(std::string_view raw) {
+    split_mail split = mail_split(without_transfer_coding(raw), mail_max_attachments + 1);
+    received_mail mail{mail_parse(split.text), std::move(split.attachments)};
+    mail.had_more_attachments = mail.attachments.size() > mail_max_attachments;
+    if (mail.had_more_attachments) mail.attachments.resize(mail_max_attachments);
+
+    // It told of the text as it came.
+    mail_drop_header(mail.text, coding_header);
+    for (std::string& header : mail.text.headers) {
+        std::ranges::replace(header, '\r', ' ');
+        decode_header(header);
+    }
+    std::erase(mail.text.body, '\0');
+    make_utf8(mail.text.body);
+    for (mail_attachment& file : mail.attachments) {
+        make_utf8(file.name);
+        make_utf8(file.type);
+    }
+    return mail;
+}

@@ -1,0 +1,48 @@
+// mail_text.h: a mail or an article in memory, as header lines and a body; and the one way in which what others have
+// written is made readable here: out of its transfer coding, into UTF-8, and with its files taken off.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "web/extract.h"
+
+struct mail_text {
+    std::vector<std::string> headers;  // each with its continuation lines, LF between them
+    std::string body;
+};
+
+mail_text mail_parse(std::string_view text);   // lines end in LF or CR LF; the body stays as it is
+std::string mail_join(const mail_text& mail);  // the headers end in LF
+
+// ---- Headers. Names have no colon, and are compared in any case.
+
+std::string_view header_name(std::string_view header);  // "" for a line that is no header
+std::string header_value(std::string_view header);      // on one line, without blanks around it
+bool header_is_one_of(std::string_view header, std::span<const std::string_view> names);
+
+bool mail_has_header(const mail_text& mail, std::string_view name);
+std::string mail_header(const mail_text& mail, std::string_view name);  // the first; "" when there is none
+void mail_drop_headers(mail_text& mail, std::span<const std::string_view> names);
+void mail_drop_header(mail_text& mail, std::string_view name);
+// In the place of the first, and instead of all others; else at the end. The value may be outside text.
+void mail_set_header(mail_text& mail, std::string_view name, std::string_view value);
+
+// "Name <address>" with quotes around a name that would otherwise be read as several addresses.
+std::string mail_quote_name(std::string_view mailbox);
+
+// ---- What comes in
+
+constexpr size_t mail_max_attachments = 10;
+
+struct received_mail {
+    mail_text text;  // valid UTF-8; the body has CR LF line ends
+    std::vector<mail_attachment> attachments;
+    bool had_more_attachments = false;
+};
+
+// Encoded words are decoded in the subject and in names. What is not UTF-8 and declares no character set that we know
+// is taken for Western European.
+received_mail mail_decode(std::string_view raw);
