@@ -355,6 +355,18 @@ void gmsg_data2(log_list list, const char* format, ...) {
     WITH_ARGS(enter_data(list, false, format, args));
 }
 
+void gmsg_text(log_id log, std::string_view text) {
+    constexpr size_t piece_bytes = 16'000;  // what one call is sure to take whole
+    while (!text.empty()) {
+        std::string_view piece = utf8_cut(text, piece_bytes);
+        if (const size_t end = piece.rfind('\n'); piece.size() < text.size() && end != piece.npos)
+            piece = piece.substr(0, end + 1);
+        gmsg_data(log, "%.*s", static_cast<int>(piece.size()), piece.data());
+        text.remove_prefix(piece.size());
+    }
+    gmsg_data2(log, ".\n");
+}
+
 void gmsg_log(log_id log, std::string_view text) {
     if (!lib_is_main_thread() || !gmsg_log_enabled(log)) return;
     errno_keeper keeper;

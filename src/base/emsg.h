@@ -83,6 +83,7 @@ inline int lm_line = 0;
 // Contents of messages and mail, up to 19,987 characters, without stamps. gmsg_data doubles a "." that begins a line.
 [[gnu::format(printf, 2, 3)]] void gmsg_data(log_list logs, const char* format, ...);
 [[gnu::format(printf, 2, 3)]] void gmsg_data2(log_list logs, const char* format, ...);
+void gmsg_text(log_id log, std::string_view text);  // of any length, as gmsg_data, and then a line with only "."
 // A ready text, stamped; no line end is added.
 void gmsg_log(log_id log, std::string_view text);
 void gmsg_log_all(std::string_view text);

@@ -29,5 +29,4 @@ std::vector<int> item_get_replies_to(int gid, int n, size_t max);  // the live d
 
 // ---- For the index
 void item_find_note(int gid, const idx_item& written);
-void item_find_forget(int gid);
 void item_find_forget_all();

@@ -49,7 +49,8 @@ struct idx_header {
     bool operator==(const idx_header&) const = default;
 };
 std::optional<idx_header> idx_get_header(int gid, int bucket);  // nothing when there is no usable file
+[[nodiscard]] bool idx_set_header(int gid, int bucket, const idx_header& head);
 // Its live items in order, past the cache. A missing bucket has none; nothing when it cannot be read.
 std::optional<std::vector<idx_item>> idx_read_bucket(int gid, int bucket);
-[[nodiscard]] bool idx_set_items_in_bucket(int gid, int bucket, int count);
+
 void idx_delete(int gid, int bucket);  // the file, with what it adds to the disk use and the cache

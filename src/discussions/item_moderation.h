@@ -6,8 +6,6 @@
 #include <string>
 #include <string_view>
 
-#include "discussions/item_record.h"
-
 // Accepts a waiting item; the members and the news server then get an article. False, with item_err, when it is
 // deleted or accepted already, or cannot be written.
 [[nodiscard]] bool item_set_accepted(int gid, int n);
@@ -22,6 +20,3 @@ std::string item_reject_msg(int gid, int n, int code);  // "delete ..."
 // For the first body line of every mail that comes in. True when it has that form, so that the mail is no article;
 // the item is accepted or deleted only when the code is right.
 bool item_check_mod_line(std::string_view line, const std::string& sender);
-
-// Queues an accepted article for the upstream news server.
-void item_pull_tell(int gid, const idx_item& item, std::string_view text);

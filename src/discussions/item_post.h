@@ -31,6 +31,7 @@ struct item_parameters {
     bool is_move = false;      // for the log
     bool no_email = false;     // the members are not told
     bool tell_servers = true;  // of the group's new counts
+    size_t added_bytes = 0;    // what the caller has put around the author's text: not counted against item_max_bytes
 };
 
 struct item_outcome {
@@ -48,11 +49,11 @@ struct item_outcome {
 
 // Replaces the text of a live item, and with it author, subject and date as its headers give them. On failure the old
 // text stays. The members are not told: see member_email.
-[[nodiscard]] item_outcome item_rewrite(int gid, int n, std::string_view text);
+[[nodiscard]] item_outcome item_rewrite(int gid, int n, std::string_view text, size_t added_bytes = 0);
 
 // What both check first: free disk space, reject words, size. Unless it is ok, item_err says why.
 enum class item_verdict { ok, refused, disk_full };
-item_verdict item_is_ok(bool is_article, std::string_view text, int64_t attach_bytes);
+item_verdict item_is_ok(bool is_article, std::string_view text, int64_t attach_bytes, size_t added_bytes = 0);
 
 void item_ini_loaded();  // after every load of the settings
 bool item_contains_reject_words(bool is_article, std::string_view text);

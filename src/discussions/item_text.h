@@ -35,7 +35,8 @@ void item_close();  // the files; the next use opens them again
 
 // ---- For the store itself
 
-// Adds an entry for a text that item_to_lf gave, and sets the item's offset and length. The record is not written.
+// Writes the entry of a text that item_to_lf gave: over the item's old one when it fits, else at the end of the file.
+// Sets the item's offset and length; the record is not written.
 [[nodiscard]] bool item_write_data(int gid, idx_item& item, std::string_view text);
 int item_entry_length(std::string_view text);  // what the record's length is for such a text
 void item_delete_texts(int gid, int bucket);   // the file, with what it adds to the disk use

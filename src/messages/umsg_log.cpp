@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr size_t log_piece_bytes = 16'000;  // what one call is sure to take whole
 
 struct {
     bool on = false;
@@ -41,17 +40,6 @@ void log_heading(const umsg& m) {
              m.type == umsg_type::draft ? "Save Draft" : "Reminder", owner.c_str(), m.mid, from.c_str(), to.c_str());
 }
 
-void log_text(std::string_view text) {
-    while (!text.empty()) {
-        std::string_view piece = utf8_cut(text, log_piece_bytes);
-        if (const size_t end = piece.rfind('\n'); piece.size() < text.size() && end != piece.npos)
-            piece = piece.substr(0, end + 1);
-        gmsg_data(log_id::messages, "%.*s", static_cast<int>(piece.size()), piece.data());
-        text.remove_prefix(piece.size());
-    }
-    gmsg_data2(log_id::messages, ".\n");
-}
-
 }  // namespace
 
 void umsg_deliver_log_only1(bool on) {
@@ -63,7 +51,7 @@ void umsg_log_delivery(const umsg& message) {
     if (gmsg_log_enabled(log_id::actions) || gmsg_log_enabled(log_id::messages)) log_heading(message);
     if (!with_contents) return;
     const bool logged_before = message.type == umsg_type::received && message.reminder_created;
-    if (message.type != umsg_type::draft && !logged_before) log_text(message.text);
+    if (message.type != umsg_type::draft && !logged_before) gmsg_text(log_id::messages, message.text);
     for (const umsg_attachment& each : message.attachments)
         gmsg_data(log_id::messages, "Attachment:%s\n", each.name.c_str());
 }

@@ -1,0 +1,31 @@
+#include "discussions/item_access.h"
+
+#include <algorithm>
+
+#include "base/lib_time.h"
+#include "core/ini.h"
+#include "discussions/member_rights.h"
+#include "users/user_rights.h"
+
+item_viewer item_viewer_of(int gid, int hid, int uid) {
+    item_viewer viewer{hid, uid, member_can_read(gid, hid, uid), member_can_moderate(gid, hid, uid)};
+    if (const int age_s = item_hide_age(hid, uid); age_s > 0 && !member_can_mod(gid, hid, uid))
+        viewer.hide_before = time_now() - age_s;
+    return viewer;
+}
+
+item_sight item_sight_of(const item_viewer& viewer, const idx_item& item) {
+    if (!viewer.reads) return item_sight::no_access;
+    if (!item_is_live(item)) return item_sight::hidden;
+
+    const bool is_author = item_is_from(item, viewer.hid, viewer.uid);
+    const bool is_recipient = item.to_hid == viewer.hid && item.to_uid == viewer.uid;
+    if (item_has_recipient(item) && !is_author && !is_recipient) return item_sight::hidden;
+    if (!item_is_accepted(item) && !is_author && !viewer.moderates) return item_sight::hidden;
+    return viewer.hide_before > 0 && item.date < viewer.hide_before ? item_sight::too_old : item_sight::visible;
+}
+
+int item_hide_age(int hid, int uid) {
+    const int age_s = std::max(ini_get_time(setting::hide_old_articles), 0);
+    return age_s > 0 && (user_isroot(hid, uid) || user_can_modify_every_group2(hid, uid)) ? 0 : age_s;
+}

@@ -1,0 +1,293 @@
+#include "discussions/member_notice.h"
+
+#include <deque>
+#include <functional>
+#include <utility>
+
+#include "base/lib_file.h"
+#include "base/lib_misc.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
+#include "base/lib_time.h"
+#include "base/outside.h"
+#include "base/safe.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "discussions/group_find.h"
+#include "discussions/group_index.h"
+#include "discussions/ifile.h"
+#include "discussions/item_access.h"
+#include "discussions/item_find.h"
+#include "discussions/item_index.h"
+#include "discussions/item_moderation.h"
+#include "discussions/item_text.h"
+#include "discussions/member.h"
+#include "discussions/member_marks.h"
+#include "discussions/member_rights.h"
+#include "discussions/sub.h"
+#include "discussions/upcalls.h"
+#include "messages/umsg_deliver.h"
+#include "users/user_create.h"
+#include "users/user_prefs.h"
+#include "web/lang.h"
+#include "web/turns.h"
+
+namespace {
+
+constexpr size_t im_text_max_bytes = 19'990;
+constexpr int64_t unlinkable_include_bytes = 10'000'000;  // for files that a link in a mail would not reach
+constexpr int no_item_number = 999'999'999;               // in a message that is about no article
+
+enum class road { instant_message, mail };
+
+struct addressee {
+    int hid, uid;
+    road by;
+    std::string email;
+};
+
+struct notice {
+    int gid = 0;
+    std::optional<idx_item> item;  // as it was when it was announced; none for a text of the caller's
+    std::deque<addressee> to;      // still to be served
+    umessage_parameters message;   // without its recipient
+    std::string mail;              // without its To line
+};
+
+std::deque<notice> notices;  // the first is being sent
+bool sending = false;        // turns are being taken
+
+// ---- Who
+
+// The instant messages first, then the mails.
+std::deque<addressee> addressees(int gid, const std::function<bool(const member_struct&, road)>& wanted) {
+    const bool by_mail = ini_true(setting::allow_discussion_email);
+    const std::vector<member_struct> members =
+        member_list(gid, [&](const member_struct& each) { return !each.banned && (each.send_im || each.sendmail); });
+    std::deque<addressee> to;
+    for (const member_struct& each : members)
+        if (each.send_im && wanted(each, road::instant_message))
+            to.push_back({each.hid, each.uid, road::instant_message, ""});
+    for (const member_struct& each : members)
+        if (by_mail && each.sendmail && wanted(each, road::mail))
+            to.push_back({each.hid, each.uid, road::mail, each.email});
+    return to;
+}
+
+bool any_by(const notice& n, road by) {
+    return !n.to.empty() && (n.to.front().by == by || n.to.back().by == by);
+}
+
+// ---- The texts
+
+// "Ann <ann@example.org>" gives "Ann".
+std::string member_remove_email(std::string_view display) {
+    const size_t bracket = display.find('<'), at = display.find('@');
+    if (bracket == display.npos || at == display.npos || bracket < 2 || bracket > at) return std::string(display);
+    return std::string(display.substr(0, bracket - (display[bracket - 1] == ' ')));
+}
+
+std::string member_add_moderator_header(const gdat& group, const idx_item& item, road by) {
+    const std::string title = gdat_just_title(group);
+    std::string lines;
+    if (by == road::mail) {
+        const int code = item_make_code(group.gid, item.number, item.date);
+        lines =
+            lang_stringf("The following article has been posted to %s.\nPlease either accept or reject it by "
+                         "replying to this\nmessage with the first line of your response as either:\n\n%s\nor\n%s\n",
+                         title.c_str(), item_accept_msg(group.gid, item.number, code).c_str(),
+                         item_reject_msg(group.gid, item.number, code).c_str());
+    } else {
+        lines = lang_stringf("The following article has been posted to %s.\nPlease either accept or reject it.\n",
+                             title.c_str());
+    }
+    lines += "\n";
+    if (group_isnntp(group) && item.number != group.first_not_accepted)
+        lines
+            .append(lang_get("NOTE: This is not the first un-moderated article in this discussion.\nEven if you "
+                             "accept this article it will not be visible to NNTP\nusers until all prior articles are "
+                             "either accepted or deleted.\n"))
+            .append("\n");
+    return lines + "--------------------------------\n";
+}
+
+std::string article_body(const gdat& group, const idx_item& item, std::string_view text, const std::string& note,
+                         road by) {
+    std::string body = item_is_accepted(item) ? "" : member_add_moderator_header(group, item, by);
+    if (!note.empty() && !item_body(text).empty()) body += note + "\n\n";
+    return body.append(item_body(text));
+}
+
+std::string sender_text(int gid, int from_hid, int from_uid, const std::string& from) {
+    if (str_contains(from, "@") || from_uid <= 0) return from;
+    const member_struct* member = member_peek(gid, from_hid, from_uid);
+    std::string address = member ? member->email : "";
+    if (address.empty() && from_hid == host_id()) address = user_email(from_hid, from_uid);
+    return address.empty() ? from : from + " <" + address + ">";
+}
+
+std::string member_get_email_headers(const gdat& group, int from_hid, int from_uid, const std::string& subject,
+                                     const std::string& from) {
+    const std::string title = gdat_just_title(group);
+    std::string reply_to;
+    if (kalto_accepts_email())
+        reply_to = str_format("%s %s - %s <%s>", kalto_program_name().c_str(), lang_get("Discussion"), title.c_str(),
+                              group_email_address(group.gid).c_str());
+    std::string sender = ini_get(setting::discussion_email_from);
+    if (sender == "1") sender = std::exchange(reply_to, "");
+    if (sender.empty()) sender = sender_text(group.gid, from_hid, from_uid, from);
+
+    std::string headers = mime_address_header("From", sender) + "\n";
+    headers += mime_text_header("Subject", "[" + title + "] " + subject) + "\n";
+    if (!reply_to.empty()) headers += mime_address_header("Reply-To", reply_to) + "\n";
+    return headers;
+}
+
+std::string thread_headers(int gid, const idx_item& item) {
+    std::string headers, references;
+    if (!item.message_id.empty()) headers = "Message-ID: " + outside_header_value(item.message_id) + "\n";
+    if (item.original > 0) references = item_get_mid(gid, item.original);
+    if (item.reply_to > 0 && item.reply_to != item.original)
+        references.append(references.empty() ? "" : " ").append(item_get_mid(gid, item.reply_to));
+    if (!references.empty()) headers += "References: " + outside_header_value(references) + "\n";
+    return headers;
+}
+
+int64_t include_limit(const gdat& group) {
+    const int64_t limit = ini_get_bytes64(setting::smtp_include_attachments);
+    const bool linkable = !group_isprivate(group) && ini_true(setting::direct_discussion_group_file_access);
+    return linkable ? limit : std::max(limit, unlinkable_include_bytes);
+}
+
+std::string article_mail(const gdat& group, const idx_item& item, std::string_view text, const std::string& note) {
+    const std::string body = article_body(group, item, text, note, road::mail) + smtp_send_footer();
+    const std::string head = member_get_email_headers(group, item.from_hid, item.from_uid, item.subject, item.from) +
+                             thread_headers(group.gid, item);
+    return nntp_add_mime_attachment(group.gid, item, head + "\n" + body,
+                                    {.limit = include_limit(group), .for_sending = true});
+}
+
+umessage_parameters group_message(const gdat& group, int n, int from_hid, int from_uid) {
+    umessage_parameters message;
+    message.from_hid = from_hid;
+    message.from_uid = from_uid;
+    message.to_display = gdat_just_title(group);
+    message.real_to_hid = std::to_string(group.hid);
+    message.real_to_uid = std::to_string(group.gid);
+    message.real_to_group = std::to_string(-n);
+    message.priority = -1;
+    return message;
+}
+
+umessage_parameters article_message(const gdat& group, const idx_item& item, std::string_view text,
+                                    const std::string& note) {
+    umessage_parameters message = group_message(group, item.number, item.from_hid, item.from_uid);
+    message.from_display = item.from_uid > 0 ? member_remove_email(item.from) : item.from;
+    message.send_time = item.date;
+    message.subject = item.subject;
+    message.text = utf8_cut(article_body(group, item, text, note, road::instant_message), im_text_max_bytes);
+    message.set_request_moderate = !item_is_accepted(item);
+    if (item.files_withheld) return message;
+    for (const int fid : item.fids) {
+        const std::optional<ifile_rec> file = ifile_get(group.gid, fid);
+        std::optional<std::string> data = file ? lib_file_read(file_ifile_n(group.gid, fid)) : std::nullopt;
+        if (data) message.attachments.push_back({file->name, file->content_type, std::move(*data)});
+    }
+    return message;
+}
+
+// ---- Sending
+
+void member_email_one(const addressee& to, const std::string& mail) {
+    if (to.email.empty()) {
+        imsg("No email address for %d:%d\n", to.hid, to.uid);
+        return;
+    }
+    email_queue(mime_address_header("To", to.email) + "\n" + mail,
+                {.give_bounces = ini_true(setting::give_email_bounces), .recipient = to.email});
+}
+
+// What the member's records keep of an article that he is sent. False when it is not for him after all.
+bool note_article(int gid, const idx_item& item, const addressee& to) {
+    const std::optional<member_struct> member = member_find(gid, to.hid, to.uid);
+    if (!member || !item_can_see(item_viewer_of(gid, to.hid, to.uid), item)) return false;
+    if (to.uid > 0) sub_do(to.hid, to.uid, host_id(), gid, member_choices(*member), item.number);
+    if (to.hid == host_id() && item_is_from(item, to.hid, to.uid) && user_value_true(to.uid, "group_no_self_messages"))
+        return false;
+    member_set_read(gid, to.hid, to.uid, item.number, true);
+    return true;
+}
+
+void serve(notice& n, const addressee& to) {
+    if (n.item ? !note_article(n.gid, *n.item, to) : !member_can_read(n.gid, to.hid, to.uid)) return;
+    if (to.by == road::mail) return member_email_one(to, n.mail);
+    n.message.to_hid = to.hid;
+    n.message.to_uid = to.uid;
+    umessage_add_local_or_remote(n.message);
+}
+
+// An article that is deleted meanwhile goes to nobody else.
+bool send_notices(const turn& time) {
+    while (!notices.empty()) {
+        notice& n = notices.front();
+        if (n.to.empty() || (n.item && !item_is_valid(n.gid, n.item->number))) {
+            notices.pop_front();
+            continue;
+        }
+        const addressee to = std::move(n.to.front());
+        n.to.pop_front();
+        serve(n, to);
+        if (time.is_over()) break;
+    }
+    return sending = !notices.empty();
+}
+
+void send(notice n) {
+    notices.push_back(std::move(n));
+    if (!std::exchange(sending, true)) turns_begin(send_notices);
+}
+
+}  // namespace
+
+bool member_email(int gid, int n, const notice_options& options) {
+    const gdat* group = group_local(gid);
+    const std::optional<idx_item> item = idx_read_item_no_cache(gid, n);
+    if (!group || !item) return false;
+    notice article{gid, item};
+    article.to = addressees(gid, [&](const member_struct& member, road by) {
+        if (!item_is_accepted(*item) && !member.moderator) return false;
+        if (options.skip_moderator_im && member.moderator && by == road::instant_message) return false;
+        return !member_struct_get_ignoring(member, item_thread_id(*item));
+    });
+    if (article.to.empty()) return true;
+
+    const std::optional<std::string> text = item_get_item(gid, *item);
+    if (!text) {
+        imsg("member: Could not read item %d:%d\n", gid, n);
+        return false;
+    }
+    const lang_scope site_language(0);  // one text for all, whatever the poster speaks
+    if (any_by(article, road::instant_message)) article.message = article_message(*group, *item, *text, options.note);
+    if (any_by(article, road::mail)) article.mail = article_mail(*group, *item, *text, options.note);
+    send(std::move(article));
+    return true;
+}
+
+void member_email_tell(int gid, const std::string& subject, const std::string& text, int from_hid, int from_uid,
+                       const std::string& from_display) {
+    const gdat* group = group_local(gid);
+    if (!group) return;
+    notice told{gid, {}, addressees(gid, [](const member_struct&, road) { return true; })};
+    told.message = group_message(*group, no_item_number, from_hid, from_uid);
+    told.message.from_display = from_display;
+    told.message.send_time = time_now();
+    told.message.subject = subject;
+    told.message.text = utf8_cut(text, im_text_max_bytes);
+    told.mail = member_get_email_headers(*group, from_hid, from_uid, subject, from_display) +
+                mime_charset_headers(text) + "\n" + text;
+    send(std::move(told));
+}
+
+void member_notices_finish() {
+    send_notices(turn());
+}

@@ -1,0 +1,8 @@
+// upcalls.h: the one door from this folder to the folders above it.
+#pragma once
+
+#include "mail_news/email.h"
+#include "mail_news/mime_writer.h"
+#include "mail_news/nntp_article.h"
+#include "mail_news/pull_queue.h"
+#include "mail_news/smtp_words.h"
