@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "account/cmd_user.h"
+#include "base/emsg.h"
 #include "base/lib_date.h"
 #include "base/lib_mail.h"
 #include "base/lib_misc.h"
@@ -16,7 +18,6 @@
 #include "users/user_rights.h"
 #include "web/form.h"
 #include "web/lang.h"
-#include "web/main_frame.h"
 #include "web/request.h"
 #include "web/tpl.h"
 
@@ -285,4 +286,10 @@ std::string account_clean_text(std::string_view text, bool keep_lines) {
     for (const unsigned char c : text)
         if ((c >= ' ' && c != 127) || (keep_lines && c == '\n')) clean += char(c);
     return std::string(str_trim(clean));
+}
+
+bool cmd_must_setup(const Uinf& user) {
+    if (uinfo_getf(user, user_flag::done_setup) || !ini_true(setting::must_setup) || !auth_using()) return false;
+    dmsg("Must setup\n");
+    return true;
 }

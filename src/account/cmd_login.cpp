@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "account/last_contact.h"
 #include "account/todo.h"
 #include "account/upcalls.h"
 #include "base/lib_misc.h"
@@ -23,8 +24,6 @@
 #include "web/decode.h"
 #include "web/form.h"
 #include "web/lang.h"
-#include "web/last_contact.h"
-#include "web/main_frame.h"
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"

@@ -19,6 +19,7 @@ bool cmd_can_fetch_password();                // a forgotten password can be mai
 
 // With is_admin it has the fields that only administrators change.
 void cmd_user_setup(const Uinf& user, bool is_new, bool is_admin);
+bool cmd_must_setup(const Uinf& user);  // his account came from outside, and he has yet to fill in his details
 // Saves the form into the account that its field "uid" names. False when it has answered with a failure.
 bool admin_setuser();
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "account/cmd_login.h"
+#include "account/last_contact.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "core/chan.h"
@@ -15,7 +16,6 @@
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"
-#include "web/last_contact.h"
 #include "web/page_vars.h"
 #include "web/reply.h"
 #include "web/request.h"

@@ -13,3 +13,5 @@
 #include "pending/discussions.h"
 #include "pending/federation.h"
 #include "pending/mail_news.h"
+#include "shell/main_frame.h"
+#include "shell/site_vars.h"

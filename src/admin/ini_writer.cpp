@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <set>
 
+#include "admin/upcalls.h"
 #include "base/emsg.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"

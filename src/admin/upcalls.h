@@ -4,3 +4,4 @@
 #include "pending/admin.h"
 #include "pending/discussions.h"
 #include "pending/federation.h"
+#include "shell/shell.h"

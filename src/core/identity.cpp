@@ -7,9 +7,7 @@
 #include <optional>
 
 #include "base/emsg.h"
-#include "base/lib_active.h"
 #include "base/lib_text.h"
-#include "core/chan.h"
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tollmere.h"
@@ -21,18 +19,6 @@ constexpr size_t longest_base_name = 99;
 constexpr std::string_view usual_url_path = "/parlevo";
 // A path made from the program's name must not hide one of these.
 constexpr std::string_view fixed_url_paths[] = {"/img", "/help", "/tpl", "/js", "/include", "/pages", "/files"};
-
-struct test_switch {
-    const char* name;
-    bool (*is_on)();
-};
-
-constexpr test_switch test_switches[] = {
-    {"autodel testing", user_auto_del_testing},
-    {"expire testing", item_expire_testing},
-    {"umsg testing", umsg_testing},
-    {"del aged testing", user_del_aged_testing},
-};
 
 struct own_address {
     std::string dotted;
@@ -167,24 +153,4 @@ bool kalto_accepts_email_instant_messages() {
 bool kalto_show_group_search_options() {
     return !kalto_is_stand_alone() ||
            group_num_local_groups(true, true) >= ini_get_int(setting::show_find_groups_options);
-}
-
-void kalto_status_log() {
-    const auto print_line = [](std::string_view line) { smsg("%s", std::string(line).c_str()); };
-    lib_active_log(smsg2);
-    cmd_status_log(print_line);
-    chan_status_log(print_line, true);
-    user_status_log(smsg2);
-    idx_cache_log(smsg2);
-    smsg("\n");
-}
-
-bool kalto_check_testing() {
-    bool all_off = true;
-    for (const test_switch& each : test_switches) {
-        if (!each.is_on()) continue;
-        wmsg("INVALID RELEASE VERSION - DO NOT USE - %s on\n", each.name);
-        all_off = false;
-    }
-    return all_off;
 }

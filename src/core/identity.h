@@ -50,9 +50,6 @@ constexpr bool kalto_fast_version() {
     return true;
 }
 
-void kalto_status_log();     // one block of figures to the statistics log
-bool kalto_check_testing();  // false, with warnings, when this build has a test switch on
-
 // The hooks of a service manager. Here the server is an ordinary daemon, which leaves them nothing to do.
 constexpr void svc_init() {}
 constexpr void svc_add() {}

@@ -1,5 +1,5 @@
-// kalto_alert.h: how the server describes itself, and how it tells its manager about trouble: by instant message
-// and by mail. Two kinds of trouble are watched here: a disk that runs full, and a previous run that crashed or hung.
+// kalto_alert.h: how the server describes itself, and the two kinds of trouble that it watches for: a disk that runs
+// full, and a run that crashes or hangs. The manager is told of them through shell/kalto_notice.h.
 #pragma once
 
 #include <cstdint>
@@ -8,19 +8,13 @@
 std::string kalto_build_info();   // "Parlevo Linux x86_64 Version 2.9e (Built on ... at ...)"
 std::string kalto_server_info();  // the shorter line for users, in the current language
 
-// ---- Alerts. "file" is the path of an attachment; one that cannot be read is left out. ----
-
-void kalto_manager_error_message(const std::string& text, const std::string& file = "");
-void kalto_manager_warning_message(const std::string& text);
-// The instant message alone; false when there is nobody to send it to. The disk guard lets it through.
-bool kalto_im_manager(const std::string& text, bool is_error, const std::string& file = "");
-
 // ---- Disk guard: ask before storing a message or an item ----
 
 bool kalto_disk_space_ok();
 bool kalto_disk_space_ok_to_add(int64_t bytes);  // more than 10,000 bytes must leave 5 MB above the minimum
 // Measures the disk and alerts the manager. Unless forced, only when somebody has asked since the last time.
 void kalto_check_disk_space(bool forced);
+void kalto_lift_disk_guard(bool lifted);  // around an alert, which may be about the disk
 
 // ---- Markers that tell the next run how this one ended ----
 
@@ -35,5 +29,4 @@ void kalto_did_crash();
 void kalto_did_malloc_fail();
 void kalto_did_hang();
 void kalto_did_hang_and_term();
-bool kalto_is_hanging();           // the watchdog has declared this server hung
-void kalto_check_crash_message();  // after an unclean stop: alerts the manager as the markers say, and removes them
+bool kalto_is_hanging();  // the watchdog has declared this server hung

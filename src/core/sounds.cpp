@@ -55,9 +55,17 @@ void sounds_free() {
     default_position = 0;
 }
 
+std::span<const std::string> sounds_paths() {
+    return paths;
+}
+
+std::span<const std::string> sounds_names(int language) {
+    if (language >= std::ssize(names)) return {};
+    return names[language];
+}
+
 std::span<const std::string> sounds_options() {
-    if (lang_current_num() >= std::ssize(names)) return {};
-    return names[lang_current_num()];
+    return sounds_names(lang_current_num());
 }
 
 std::string sounds_default() {
@@ -74,15 +82,4 @@ std::string sound_real_name(std::string_view name) {
     for (const std::vector<std::string>& language : names)
         if (const auto position = position_of(name, language)) return paths[*position];
     return in_directory(default_file);
-}
-
-bool sounds_build() {
-    sounds_init();
-    bool all_written = true;
-    for (int language = 0; language < std::ssize(names); language++) {
-        std::vector<pile_entry> entries;
-        for (size_t i = 0; i < paths.size(); i++) entries.push_back({paths[i], names[language][i]});
-        all_written &= pile_files(in_directory(lang_name(language) + ".dat"), entries);
-    }
-    return all_written;
 }

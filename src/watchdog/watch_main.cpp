@@ -1,4 +1,4 @@
-// watch_main.cpp: parlevowatch, the watchdog. The server starts it (core/kalto_watch.h) and kills it before a clean
+// watch_main.cpp: parlevowatch, the watchdog. The server starts it (shell/kalto_watch.h) and kills it before a clean
 // stop. When the server is gone otherwise, it starts a new one and ends. When the server's heartbeat stands still,
 // it sends SIGSEGV, so that the server leaves a crash report and is gone.
 #include <sys/stat.h>

@@ -8,7 +8,6 @@
 #include "base/safe.h"
 #include "base/upcalls.h"
 #include "web/lang_table.h"
-#include "web/page_vars.h"
 #include "web/upcalls.h"
 
 namespace {

@@ -12,13 +12,16 @@
 #include "web/decode.h"
 #include "web/form.h"
 #include "web/lang.h"
-#include "web/main_frame.h"
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
 #include "web/upcalls.h"
 
 namespace {
+
+constexpr size_t max_window_name_bytes = 4998;
+// The frame's other two, main_frame and main_frame2, lose their "_" and so cannot come about.
+constexpr std::string_view own_windows[] = {"kalto", "menu", "middle"};
 
 constexpr time_t day_s = 24 * 60 * 60;
 
@@ -251,4 +254,11 @@ calendar_day lib_get_today() {
 
 calendar_day lib_get_tomorrow() {
     return day_of(time_now() + day_s);
+}
+
+std::string cmd_winname(std::string_view name) {
+    std::string safe(name.substr(0, max_window_name_bytes));
+    std::ranges::replace_if(
+        safe, [](char c) { return !ascii_isalnum(c); }, 'x');
+    return std::ranges::find(own_windows, safe) == std::end(own_windows) ? safe : safe + "_";
 }

@@ -3,18 +3,14 @@
 #pragma once
 
 #include <functional>
+#include <string>
 #include <string_view>
 
 struct chan;
 
-// ---- The common vocabulary, each part at its moment
-
-void cmd_set_fixed_vars();  // at every load of the settings
-
 using tpl_setter = std::function<void(std::string_view name, std::string_view value)>;
-// For the current language and template set: with lang_tpl_set at every load of the languages, with tpl_set when a
-// user has just changed his.
-void set_language_vars(const tpl_setter& set);
+
+// ---- The common vocabulary, each part at its moment. What changes only with the settings is in shell/site_vars.h.
 
 void set_global_vars(chan& c);  // for every command: the browser's variables, and cmd_read_client
 void cmd_tpl_standard_set();    // once the session is accepted: token, links, date, rights. A poll gets only the token.
@@ -23,8 +19,9 @@ void cmd_tpl_standard_set();    // once the session is accepted: token, links, d
 
 void cmd_set_state_vars();  // is_online, is_idle, is_offline
 void cmd_tpl_browser_type_vars_set(const chan& c);
-void cmd_tpl_reset();            // tok; gid and hid from the request's fields
-void cmd_tpl_host_set(int hid);  // host_data: how to reach that server; "" for this one
+void cmd_tpl_reset();                            // tok; gid and hid from the request's fields
+void cmd_tpl_host_set(int hid);                  // host_data: how to reach that server; "" for this one
+std::string cmd_winname(std::string_view name);  // as the name of a browser window, and none of the frame's own
 
 // PREFIX_day_options, PREFIX_mon_options and PREFIX_year_options: the <option>s of a date, up to tomorrow's year.
 void cmd_set_date_options(std::string_view prefix, int day, int month, int year, int first_year);

@@ -26,7 +26,6 @@
 #include "core/tcplib.h"
 #include "web/form.h"
 #include "web/lang.h"
-#include "web/main_frame.h"
 #include "web/request.h"
 #include "web/tpl.h"
 #include "web/upcalls.h"
@@ -434,5 +433,4 @@ void cmd_show_and_socket_shutdown(chan& c, const std::string& page) {
 void cmd_full_free() {
     cmd_request_reset();
     standard_text.shrink_to_fit();
-    cmd_free_popup_sub_cache();
 }

@@ -230,3 +230,17 @@ void cmd_drop_cookie(std::string_view name) {
 void cmd_clear_cookies() {
     cur.reply.cookies.clear();
 }
+
+void cmd_reload_inf(int hid, int uid) {
+    dmsg("cur_hid=%d uid=%d\n", hid, uid);
+    Uinf* user = uinfo_find(hid, uid);
+    dmsg("time_diff was %d\n", uinfo_geti(cur.user.inf, user_int::time_diff));
+    cmd_set_cur_inf(user);
+    dmsg("time_diff is %d\n", uinfo_geti(cur.user.inf, user_int::time_diff));
+    if (user && hid == cur.user.hid && uid == cur.user.uid) cur.user.display = uinfo_display(user);
+    if (cur.chan) cur.chan->user = user;
+}
+
+void cmd_reload_cur_inf() {
+    cmd_reload_inf(cur.user.hid, cur.user.uid);
+}

@@ -111,3 +111,7 @@ void cmd_set_cookie(std::string_view name, std::string_view value);  // for a ye
 void cmd_set_secret_cookie(std::string_view name, std::string_view value, cookie_life life);
 void cmd_drop_cookie(std::string_view name);  // the browser is to forget it
 void cmd_clear_cookies();
+
+// Makes the stored record current again, with its language, template set and time offset.
+void cmd_reload_inf(int hid, int uid);
+void cmd_reload_cur_inf();

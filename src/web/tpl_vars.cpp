@@ -7,7 +7,6 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "web/form.h"
-#include "web/page_vars.h"
 #include "web/request.h"
 #include "web/tpl_engine.h"
 #include "web/upcalls.h"

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "admin/unpile.h"
+#include "shell/shell.h"
 #include "support/data_dir.h"
 #include "web/lang.h"
 

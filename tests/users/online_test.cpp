@@ -2,6 +2,7 @@
 #include "users/online.h"
 
 #include "base/lib_time.h"
+#include "shell/shell.h"
 #include "support/set_clock.h"
 #include "table_site.h"
 #include "users/friends.h"

@@ -2,6 +2,7 @@
 #include "base/lib_date.h"
 #include "base/lib_time.h"
 #include "base/xlate.h"
+#include "shell/shell.h"
 #include "users/table_site.h"
 #include "users/user_fields.h"
 #include "users/user_line.h"

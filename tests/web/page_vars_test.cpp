@@ -2,6 +2,7 @@
 #include "web/page_vars.h"
 
 #include "request_site.h"
+#include "shell/site_vars.h"
 #include "support/test_user.h"
 #include "web/client_language.h"
 

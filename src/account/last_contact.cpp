@@ -1,11 +1,12 @@
-#include "web/last_contact.h"
+#include "account/last_contact.h"
 
+#include "account/upcalls.h"
 #include "base/emsg.h"
 #include "base/lib_misc.h"
 #include "core/chan.h"
+#include "users/user_table.h"
 #include "web/form.h"
 #include "web/request.h"
-#include "web/upcalls.h"
 
 namespace {
 
@@ -48,18 +49,4 @@ void cmd_save_client_type_and_ip(chan& c, bool address_only) {
             dmsg("no change in used\n");
     }
     if (differs && uinfo_save(changed, true)) cmd_reload_cur_inf();
-}
-
-void cmd_reload_inf(int hid, int uid) {
-    dmsg("cur_hid=%d uid=%d\n", hid, uid);
-    Uinf* user = uinfo_find(hid, uid);
-    dmsg("time_diff was %d\n", uinfo_geti(cur.user.inf, user_int::time_diff));
-    cmd_set_cur_inf(user);
-    dmsg("time_diff is %d\n", uinfo_geti(cur.user.inf, user_int::time_diff));
-    if (user && hid == cur.user.hid && uid == cur.user.uid) cur.user.display = uinfo_display(user);
-    if (cur.chan) cur.chan->user = user;
-}
-
-void cmd_reload_cur_inf() {
-    cmd_reload_inf(cur.user.hid, cur.user.uid);
 }

@@ -1,4 +1,4 @@
-#include "core/kalto_tools.h"
+#include "shell/kalto_tools.h"
 
 #include <unistd.h>
 

@@ -9,6 +9,8 @@
 #include "core/kalto.h"
 #include "core/kalto_alert.h"
 #include "core/vars.h"
+#include "shell/kalto_notice.h"
+#include "shell/shell.h"
 #include "support/data_dir.h"
 #include "support/set_clock.h"
 #include "web/lang.h"

@@ -1,9 +1,13 @@
-#include "web/main_frame.h"
+#include "shell/main_frame.h"
 
 #include <algorithm>
 #include <map>
 #include <utility>
 
+#include "account/auto_login.h"
+#include "account/cmd_friends.h"
+#include "account/cmd_login.h"
+#include "account/cmd_user.h"
 #include "base/emsg.h"
 #include "base/lib_text.h"
 #include "core/chan.h"
@@ -11,6 +15,18 @@
 #include "core/sounds.h"
 #include "core/tollmere.h"
 #include "hosts/hosts.h"
+#include "messages/cmd_msg.h"
+#include "messages/umsg_summary.h"
+#include "pending/admin.h"
+#include "pending/client.h"
+#include "pending/discussion_pages.h"
+#include "pending/federation.h"
+#include "users/loggedin.h"
+#include "users/loggedin_news.h"
+#include "users/popauth.h"
+#include "users/user_create.h"
+#include "users/user_prefs.h"
+#include "users/user_rights.h"
 #include "web/chains.h"
 #include "web/decode.h"
 #include "web/form.h"
@@ -19,13 +35,8 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
-#include "web/upcalls.h"
 
 namespace {
-
-constexpr size_t max_window_name_bytes = 4998;
-// The frame's other two, main_frame and main_frame2, lose their "_" and so cannot come about.
-constexpr std::string_view own_windows[] = {"kalto", "menu", "middle"};
 
 // The preference web_show_page: which page he had last.
 constexpr std::string_view last_page = "web_show_page";
@@ -284,19 +295,6 @@ void cmd_show_subscribed_groups(chan& c) {
     free_sub_list();
 }
 
-bool cmd_must_setup(const Uinf& user) {
-    if (uinfo_getf(user, user_flag::done_setup) || !ini_true(setting::must_setup) || !auth_using()) return false;
-    dmsg("Must setup\n");
-    return true;
-}
-
 void cmd_free_popup_sub_cache() {
     popup_sub_cache.clear();
-}
-
-std::string cmd_winname(std::string_view name) {
-    std::string safe(name.substr(0, max_window_name_bytes));
-    std::ranges::replace_if(
-        safe, [](char c) { return !ascii_isalnum(c); }, 'x');
-    return std::ranges::find(own_windows, safe) == std::end(own_windows) ? safe : safe + "_";
 }

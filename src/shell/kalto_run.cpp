@@ -1,9 +1,10 @@
 // kalto_run.cpp: the main loop, with the timed hooks and the steps of the background jobs that run between requests.
 #include <algorithm>
-#include <csignal>
 #include <optional>
 #include <utility>
 
+#include "account/auto_login.h"
+#include "account/invite.h"
 #include "base/dmalloc.h"
 #include "base/emsg.h"
 #include "base/lib_active.h"
@@ -19,10 +20,32 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/kalto_alert.h"
-#include "core/kalto_watch.h"
 #include "core/tollmere.h"
-#include "core/upcalls.h"
 #include "core/vars.h"
+#include "mail_news/email.h"
+#include "messages/reminder.h"
+#include "messages/umsg_change.h"
+#include "messages/umsg_summary.h"
+#include "pending/client.h"
+#include "pending/conversation.h"
+#include "pending/discussion_pages.h"
+#include "pending/discussions.h"
+#include "pending/federation.h"
+#include "pending/mail_news.h"
+#include "shell/kalto_watch.h"
+#include "shell/shell.h"
+#include "users/cmd_prefs.h"
+#include "users/loggedin.h"
+#include "users/popauth.h"
+#include "users/remote_users.h"
+#include "users/rooms.h"
+#include "users/transcripts.h"
+#include "users/user_jobs.h"
+#include "users/user_rights.h"
+#include "users/user_table.h"
+#include "users/users_file.h"
+#include "web/cmd.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -36,10 +59,6 @@ constexpr int daily_min_distance_s = 12 * hour_s;
 constexpr int weekly_day = 3;  // Wednesday
 constexpr int noted_step_ms = 500;
 constexpr int slow_step_ms = 2000;
-
-volatile std::sig_atomic_t doexit = 0;
-bool kalto_continuing = false;  // a background run is in progress
-int64_t continue_start_ms = 0;
 
 // The hooks go by this clock, so that they keep running when the time of day is set back.
 int64_t steady_seconds() {
@@ -219,8 +238,8 @@ void look_for_exit_marker() {
 }
 
 void serve_channels() {
-    if (kalto_continuing)
-        for (int pass = 0; pass < passes_per_job_step && !doexit; pass++) chan_run(0);
+    if (kalto_is_continuing())
+        for (int pass = 0; pass < passes_per_job_step && !main_is_exiting(); pass++) chan_run(0);
     else
         chan_run(auth_waiting() ? authenticating_wait_ms : idle_wait_ms);
 }
@@ -237,9 +256,9 @@ constexpr void (*loop_steps[])() = {
 
 void kalto_run() {
     mem_remove(file_root(control_file::exit));
-    while (!doexit)
+    while (!main_is_exiting())
         for (auto step : loop_steps)
-            if (!doexit) step();
+            if (!main_is_exiting()) step();
 
     sig_log_term();
     gmsg_log_all(kalto_build_info() + " Doing Clean Shutdown...\n");
@@ -247,14 +266,6 @@ void kalto_run() {
     kalto_watch_kill();
     lib_active_log(smsg2);
     kalto_free();
-}
-
-void main_setexit() {
-    doexit = 1;
-}
-
-bool main_is_exiting() {
-    return doexit;
 }
 
 void kalto_idle() {
@@ -284,17 +295,11 @@ void kalto_check_daily(bool forced) {
     if (forced || local.tm_wday == weekly_day) kalto_weekly();
 }
 
-void kalto_continue_begin() {
-    if (std::exchange(kalto_continuing, true)) return;
-    continue_start_ms = lib_milli_time();
-    smsg("Beginning backgound operations\n");
-}
-
 void kalto_continue() {
     const int64_t start_ms = lib_milli_time();
     for (const background_job& job : background_jobs) {
         if (!job.step()) continue;
-        if (!std::exchange(kalto_continuing, true)) continue_start_ms = start_ms;
+        kalto_continue_begin();
         const int64_t took_ms = lib_milli_time() - start_ms;
         if (took_ms > slow_step_ms)
             wmsg("%s took %s milliseconds\n", job.name, lib_comma(took_ms).c_str());
@@ -302,7 +307,15 @@ void kalto_continue() {
             pmsg("%s took %s milliseconds\n", job.name, lib_comma(took_ms).c_str());
         return;
     }
-    if (std::exchange(kalto_continuing, false))
-        smsg("Finished background operations after %s milliseconds\n",
-             lib_comma(lib_milli_time() - continue_start_ms).c_str());
+    kalto_continue_end();
+}
+
+void kalto_status_log() {
+    const auto print_line = [](std::string_view line) { smsg("%s", std::string(line).c_str()); };
+    lib_active_log(smsg2);
+    cmd_status_log(print_line);
+    chan_status_log(print_line, true);
+    user_status_log(smsg2);
+    idx_cache_log(smsg2);
+    smsg("\n");
 }

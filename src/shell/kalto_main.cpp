@@ -5,6 +5,11 @@
 #include <cstdlib>
 #include <vector>
 
+#include "account/auto_login.h"
+#include "admin/cmd_direct.h"
+#include "admin/cmd_manager.h"
+#include "admin/install_control.h"
+#include "admin/unpile.h"
 #include "base/dfile.h"
 #include "base/emsg.h"
 #include "base/lib_crash.h"
@@ -17,9 +22,13 @@
 #include "core/ini_docs.h"
 #include "core/kalto.h"
 #include "core/kalto_alert.h"
-#include "core/kalto_tools.h"
 #include "core/tcp_ssl.h"
-#include "core/upcalls.h"
+#include "pending/admin.h"
+#include "shell/kalto_tools.h"
+#include "shell/shell.h"
+#include "users/pref_table.h"
+#include "web/lang_tools.h"
+#include "web/tpl_docs.h"
 
 namespace {
 

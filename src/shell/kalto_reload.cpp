@@ -1,4 +1,5 @@
 // kalto_reload.cpp: the control files that a running server obeys, its role, and the reload of the settings.
+#include "admin/cmd_direct.h"
 #include "base/dmalloc.h"
 #include "base/emsg.h"
 #include "base/lib_active.h"
@@ -14,16 +15,31 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/kalto_alert.h"
-#include "core/kalto_watch.h"
 #include "core/sounds.h"
 #include "core/tcp_ssl.h"
-#include "core/upcalls.h"
+#include "mail_news/email.h"
+#include "mail_news/smtp_words.h"
+#include "pending/admin.h"
+#include "pending/client.h"
+#include "pending/conversation.h"
+#include "pending/discussions.h"
+#include "pending/federation.h"
+#include "pending/mail_news.h"
+#include "shell/kalto_watch.h"
+#include "shell/main_frame.h"
+#include "shell/shell.h"
+#include "users/ex_auth.h"
+#include "users/pgroups.h"
+#include "users/popauth.h"
+#include "users/user_create.h"
+#include "users/user_fields.h"
+#include "users/user_import.h"
+#include "users/user_prefs.h"
+#include "web/cmd.h"
+#include "web/lang.h"
+#include "web/tpl.h"
 
 namespace {
-
-enum class server_role { stand_alone, master, slave };
-
-server_role role = server_role::stand_alone;
 
 // The marker goes before the work begins, so that one created during the work is not lost.
 bool take_marker(const char* name) {
@@ -58,31 +74,19 @@ bool kalto_receive_cmd() {
 void kalto_reload() {
     const std::string name = kalto_program_name();
     if (ini_def(setting::master)) {
-        role = server_role::slave;
+        kalto_set_role(server_role::slave);
         if (slaves_exist())
             emsg("%s can not be both a master and a slave - Assuming we are a slave (i.e. we will use the master "
                  "setting in parlevosvr.ini and ignore the slaves specified in slaves.dat",
                  name.c_str());
     } else {
-        role = slaves_exist() ? server_role::master : server_role::stand_alone;
+        kalto_set_role(slaves_exist() ? server_role::master : server_role::stand_alone);
     }
     if (kalto_is_stand_alone())
         pmsg("Initialising %s as standalone server...\n", name.c_str());
     else
         pmsg("Initialising...\n");
     kalto_check_priority(ini_get(setting::priority));
-}
-
-bool kalto_ismaster() {
-    return role == server_role::master;
-}
-
-bool kalto_isslave() {
-    return role == server_role::slave;
-}
-
-bool kalto_is_stand_alone() {
-    return role == server_role::stand_alone;
 }
 
 void kalto_log_settings() {

@@ -1,6 +1,7 @@
 // kalto_build.cpp: keeps the generated files (client downloads, sound piles, help pages) as new as their sources.
 #include <algorithm>
 
+#include "admin/unpile.h"
 #include "base/dir.h"
 #include "base/emsg.h"
 #include "base/lib_file.h"
@@ -9,8 +10,11 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/sounds.h"
-#include "core/upcalls.h"
 #include "core/vars.h"
+#include "pending/admin.h"
+#include "pending/client.h"
+#include "shell/shell.h"
+#include "web/lang.h"
 
 namespace {
 
@@ -102,4 +106,16 @@ time_t kalto_check_files_recursive(const std::string& directory, const std::stri
         if (!is_left_out(below))
             newest = std::max({newest, lib_file_time(below), kalto_check_files_recursive(below, pattern)});
     return newest;
+}
+
+bool sounds_build() {
+    sounds_init();
+    const std::span<const std::string> paths = sounds_paths();
+    bool all_written = true;
+    lang_for_each([&](int language) {
+        std::vector<pile_entry> entries;
+        for (size_t i = 0; i < paths.size(); i++) entries.push_back({paths[i], sounds_names(language)[i]});
+        all_written &= pile_files(file_root("sounds/" + lang_name(language) + ".dat"), entries);
+    });
+    return all_written;
 }

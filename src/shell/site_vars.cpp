@@ -1,6 +1,8 @@
-// The variables that change only with the settings: of the installation, and of each language and template set.
+#include "shell/site_vars.h"
+
 #include <algorithm>
 
+#include "account/cmd_user.h"
 #include "base/emsg.h"
 #include "base/lib_date.h"
 #include "base/lib_file.h"
@@ -13,10 +15,14 @@
 #include "core/kalto_alert.h"
 #include "core/tcp_ssl.h"
 #include "hosts/hosts.h"
+#include "messages/umsg_forward.h"
+#include "pending/client.h"
+#include "pending/discussions.h"
+#include "pending/federation.h"
+#include "users/popauth.h"
 #include "web/lang.h"
 #include "web/page_vars.h"
 #include "web/tpl.h"
-#include "web/upcalls.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstdio>
 
+#include "admin/install_control.h"
 #include "base/dmalloc.h"
 #include "base/emsg.h"
 #include "base/lib_active.h"
@@ -22,16 +23,44 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/kalto_alert.h"
-#include "core/kalto_watch.h"
 #include "core/tcp_ssl.h"
-#include "core/upcalls.h"
 #include "core/vars.h"
+#include "messages/reminder.h"
+#include "messages/umsg_change.h"
+#include "pending/admin.h"
+#include "pending/client.h"
+#include "pending/conversation.h"
+#include "pending/discussion_pages.h"
+#include "pending/discussions.h"
+#include "pending/federation.h"
+#include "shell/kalto_notice.h"
+#include "shell/kalto_watch.h"
+#include "shell/shell.h"
+#include "users/user_create.h"
+#include "users/user_fields.h"
+#include "users/user_jobs.h"
+#include "users/user_prefs.h"
+#include "users/user_table.h"
+#include "users/users_file.h"
+#include "web/cmd.h"
+#include "web/lang.h"
+#include "web/tpl.h"
 
 namespace {
 
 constexpr int daily_rating_slots = 1000;
 
-time_t startup_time = 0;
+struct test_switch {
+    const char* name;
+    bool (*is_on)();
+};
+
+constexpr test_switch test_switches[] = {
+    {"autodel testing", user_auto_del_testing},
+    {"expire testing", item_expire_testing},
+    {"umsg testing", umsg_testing},
+    {"del aged testing", user_del_aged_testing},
+};
 
 bool installation_is_usable() {
     const std::string user_fields = file_root("user_fields.dat");
@@ -194,7 +223,7 @@ void kalto_create_pid_file() {
 }  // namespace
 
 bool kalto_init(bool detach) {
-    startup_time = time_now();
+    kalto_set_started();
     lib_active_start();
     ini_load();
     if (!installation_is_usable() || !take_installation()) return false;
@@ -236,6 +265,12 @@ bool kalto_init(bool detach) {
     return true;
 }
 
-time_t kalto_startup_time() {
-    return startup_time;
+bool kalto_check_testing() {
+    bool all_off = true;
+    for (const test_switch& each : test_switches) {
+        if (!each.is_on()) continue;
+        wmsg("INVALID RELEASE VERSION - DO NOT USE - %s on\n", each.name);
+        all_off = false;
+    }
+    return all_off;
 }

@@ -1,4 +1,4 @@
-#include "core/kalto_watch.h"
+#include "shell/kalto_watch.h"
 
 #include <utility>
 

@@ -1,9 +1,10 @@
 // The frame, its poll and the start page, as the server sends them. What a browser makes of them is in browser/.
-#include "web/main_frame.h"
+#include "shell/main_frame.h"
 
 #include <gtest/gtest.h>
 
 #include "support/test_user.h"
+#include "web/page_vars.h"
 
 namespace {
 

@@ -1,6 +1,5 @@
 // kalto_free.cpp: the clean shutdown. A module goes only after those that may still call it.
-#include <cstdlib>
-
+#include "account/invite.h"
 #include "base/dfile.h"
 #include "base/dmalloc.h"
 #include "base/emsg.h"
@@ -16,11 +15,39 @@
 #include "core/kalto.h"
 #include "core/sounds.h"
 #include "core/tollmere.h"
-#include "core/upcalls.h"
+#include "mail_news/smtp_words.h"
+#include "messages/reminder.h"
+#include "messages/umsg_summary.h"
+#include "pending/admin.h"
+#include "pending/client.h"
+#include "pending/conversation.h"
+#include "pending/discussion_pages.h"
+#include "pending/discussions.h"
+#include "pending/federation.h"
+#include "pending/mail_news.h"
+#include "shell/main_frame.h"
+#include "shell/shell.h"
+#include "users/ex_auth.h"
+#include "users/loggedin.h"
+#include "users/online.h"
+#include "users/online_servers.h"
+#include "users/pgroups.h"
+#include "users/popauth.h"
+#include "users/remote_users.h"
+#include "users/rooms.h"
+#include "users/user_fields.h"
+#include "users/user_import.h"
+#include "users/user_login.h"
+#include "users/user_prefs.h"
+#include "users/user_rights.h"
+#include "users/user_table.h"
+#include "users/users_file.h"
+#include "web/form.h"
+#include "web/lang.h"
+#include "web/reply.h"
+#include "web/tpl.h"
 
 namespace {
-
-bool is_freeing = false;
 
 // What may still send on a channel, or owns one.
 void free_before_channels() {
@@ -42,6 +69,7 @@ void free_before_channels() {
     cmd_web_admin_free();
     expire_flush_bytes();
     cmd_full_free();
+    cmd_free_popup_sub_cache();
     form_free();
     ad_free();
     query_free();
@@ -96,7 +124,7 @@ void free_after_channels() {
 }  // namespace
 
 void kalto_free() {
-    is_freeing = true;
+    kalto_set_freeing();
     jabber_delayed_message_free_all_and_deliver_now();
     mem_remove(file_root(control_file::pid));
     lib_crash_on_hang_enabled(0);
@@ -119,13 +147,4 @@ void kalto_free() {
     mfile_show();
     d_check();
     imsg_flush();
-}
-
-bool kalto_is_freeing() {
-    return is_freeing;
-}
-
-void kalto_exit() {
-    imsg("kalto_exit called\n");
-    std::abort();
 }
