@@ -55,7 +55,9 @@ bool group_set_nntp_offset(int gid, int n);  // so that its last item is article
 
 // The group is gone at once; the items and members of one of ours follow in turns. False as above.
 bool group_delete(int hid, int gid);
-void group_trim_empty();  // daily: the chat rooms that are empty and not persistent
+void group_resume_deletions();  // at the start: those that a stop has cut short
+// Daily, in turns: deletes the chat rooms that are empty and not persistent, then compacts groups.dat.
+void group_trim_empty();
 
 // ---- Whole servers (group_hosts.cpp)
 

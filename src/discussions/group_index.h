@@ -12,6 +12,7 @@
 // group_isdeleted; the finders, searches and scans pass over it.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -38,10 +39,11 @@ const gdat* group_local(int gid);                 // the same for one of ours
 bool group_send_to_other_servers(int hid, int gid, bool update_only);  // false: unknown
 
 // ---- By name. Of several, the one that was written last. Titles are compared exactly, news names in any case.
+// `except_gid` is one of ours that is passed over.
 
 std::optional<gdat> group_find_full_title(std::string_view title, bool include_remote);
-std::optional<gdat> group_find_just_title(std::string_view title, bool include_remote);
-std::optional<gdat> group_find_nntp_title(std::string_view name, bool include_remote);  // never for ""
+std::optional<gdat> group_find_just_title(std::string_view title, bool include_remote, int except_gid = -1);
+std::optional<gdat> group_find_nntp_title(std::string_view name, bool include_remote, int except_gid = -1);  // not ""
 
 // ---- All of them
 
@@ -67,7 +69,14 @@ void gindex_set_delete(int hid, int gid);
 void gindex_clear_delete(int hid, int gid);
 bool gindex_delete_marked(int hid, int gid);
 
-// ---- For group.cpp
+// ---- The steps of group_delete, group_trim_empty and group_change_hid
 
-void gindex_remove_one(int hid, int gid);  // from memory only
-void group_deleted_remove();               // daily: compacts groups.dat
+// Takes a group whose record says that it is deleted out of memory. One of ours is then "being removed" until
+// gindex_removal_done: its record stays in the file, so that the next start can finish what a stop has cut short.
+void gindex_remove_one(int hid, int gid);
+std::vector<gdat> gindex_being_removed();
+void gindex_removal_done(int gid);
+
+bool group_deleted_remove();  // compacts groups.dat; on failure it stays as it was
+// Before group_init: passes every record of the file through `change`, and keeps the result unless that fails.
+bool group_file_rewrite(const std::function<bool(gdat&)>& change);

@@ -46,6 +46,7 @@ std::string ifile_ref2(int gid, int fid, std::string_view token);
 
 bool ifile_delete(int gid, int fid);
 bool ifile_delete_all(int gid, std::span<const int32_t> fids);  // rewrites the index only once
-bool ifile_expire(int gid, int percent);                        // those older than expire_get_expire_time
+// Some hundreds of those that are older than expire_get_expire_time. True when more are waiting to go.
+bool ifile_expire(int gid, int percent);
 
 bool ifile_change_hid(int gid, int old_hid, int new_hid);

@@ -17,7 +17,8 @@
 std::optional<member_struct> member_find(int gid, int hid, int uid);  // his live record, even a temporary one
 // The same without a copy, or null. Good only until the next call that deals with members.
 const member_struct* member_peek(int gid, int hid, int uid);
-// In any case, and among those who have left too. Of several: the first who takes mail, else the last.
+const member_struct* member_joined(int gid, int hid, int uid);  // likewise, but not a temporary one
+// In any case. Of several: the first who takes mail, else the last; one who has left only when there is no other.
 std::optional<member_struct> member_find_email(int gid, std::string_view address);
 std::optional<member_struct> member_find_email_fix(int gid, std::string_view from_line);  // "Ann <ann@example.org>"
 

@@ -52,3 +52,4 @@ bool autosub_check(int hid, int gid);
 bool autosub_check_open(int hid, int gid);                    // and it opens by itself
 bool autosub_set(int hid, int gid, bool on, bool auto_open);  // false: it holds, but could not be saved
 void autosub_do(int uid);                                     // for a new user
+bool autosub_change_hid(int old_hid, int new_hid);

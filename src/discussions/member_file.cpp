@@ -1,0 +1,278 @@
+// members.dat and the groups that are held in memory: finding, storing and upkeep. Joining is in member_join.cpp.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <list>
+#include <unordered_map>
+
+#include "base/dlib.h"
+#include "base/emsg.h"
+#include "base/lib_mail.h"
+#include "base/lib_path.h"
+#include "base/lib_time.h"
+#include "base/safe_file.h"
+#include "core/ini.h"
+#include "discussions/group_index.h"
+#include "discussions/member.h"
+#include "discussions/record_file.h"
+
+namespace {
+
+constexpr size_t head_size = 4;  // it holds the size of a record
+
+// Beyond either limit the groups that were used longest ago go, but the last few stay whatever their size.
+constexpr size_t cache_max_records = 40'000, cache_max_groups = 5'000, cache_min_groups = 4;
+
+struct group_members {
+    int gid = 0;
+    bool usable = true;                  // else the file is damaged: nobody is a member, and nothing is written
+    std::vector<member_struct> records;  // as in the file
+    std::unordered_map<uint64_t, size_t> live;  // by user_key: where his record is
+};
+
+std::list<group_members> cache;  // the one used last comes first
+std::unordered_map<int, std::list<group_members>::iterator> cache_by_gid;
+size_t cached_records = 0;
+
+std::vector<int> groups_to_clean;  // the next one last
+
+uint64_t user_key(int hid, int uid) {
+    return uint64_t{uint32_t(hid)} << 32 | uint32_t(uid);
+}
+
+// ---- The file
+
+bool write_all(int gid, const std::vector<member_struct>& records) {
+    file_replacement file(file_members(gid), {.temp_path = file_members_new(gid)});
+    file.write(record_head({member_size}));
+    for (const member_struct& member : records) file.write(member_encode(member));
+    return file.commit();
+}
+
+// 0 when the head makes no sense. Converting a file by a damaged head would destroy it.
+size_t record_size_of(int32_t head, int64_t file_size) {
+    if (head == int32_t{member_size}) return member_size;
+    if (head == 100) return 200;  // before there were marks
+    if (head == 101) return 332;  // with the read marks only
+    return head > 101 && (file_size - int64_t{head_size}) % head == 0 ? size_t(head) : 0;
+}
+
+enum class reading { done, damaged, failed };
+
+// A missing file has no records. One of an older form is converted.
+reading read_all(int gid, std::vector<member_struct>& records) {
+    const std::string path = file_members(gid);
+    const disk_file file(path, open_for::reading);
+    if (!file) return errno == ENOENT ? reading::done : reading::failed;
+    const std::optional<std::string> head = file.read_up_to(0, head_size);
+    if (!head) return reading::failed;
+    if (head->size() < head_size) return reading::done;
+    const size_t record_size = record_size_of(record_get_int(*head, 0), file.size());
+    if (record_size == 0) {
+        emsg("Invalid member file (%s)\n", path.c_str());
+        return reading::damaged;
+    }
+    const auto keep = [&](std::string_view record, int64_t) { records.push_back(member_decode(record)); };
+    const bool ok =
+        records_read(file, head_size, record_size, keep) && (record_size == member_size || write_all(gid, records));
+    return ok ? reading::done : reading::failed;
+}
+
+bool write_one(disk_file& file, size_t index, const member_struct& member) {
+    const int64_t offset = int64_t(head_size + index * member_size);
+    return file && file.write_at(offset, member_encode(member), offset + int64_t{member_size});
+}
+
+// ---- The cache
+
+void cache_drop(int gid) {
+    const auto found = cache_by_gid.find(gid);
+    if (found == cache_by_gid.end()) return;
+    cached_records -= found->second->records.size();
+    cache.erase(found->second);
+    cache_by_gid.erase(found);
+}
+
+void note_if_live(group_members& members, size_t index) {
+    const member_struct& member = members.records[index];
+    if (!member.delete_it) members.live.emplace(user_key(member.hid, member.uid), index);
+}
+
+// Null for an unknown group, and when its file cannot be read just now.
+group_members* member_cache_get(int gid) {
+    if (!group_local(gid)) return nullptr;
+    if (const auto found = cache_by_gid.find(gid); found != cache_by_gid.end()) {
+        cache.splice(cache.begin(), cache, found->second);
+        return &cache.front();
+    }
+    group_members members{.gid = gid};
+    const reading result = read_all(gid, members.records);
+    if (result == reading::failed) return nullptr;
+    members.usable = result == reading::done;
+    for (size_t index = 0; index < members.records.size(); index++) note_if_live(members, index);
+
+    cached_records += members.records.size();
+    cache.push_front(std::move(members));
+    cache_by_gid[gid] = cache.begin();
+    while (cache.size() > cache_min_groups && (cached_records > cache_max_records || cache.size() > cache_max_groups))
+        cache_drop(cache.back().gid);
+    return &cache.front();
+}
+
+// ---- Storing. Memory follows the file.
+
+bool replace_record(group_members& members, size_t index, const member_struct& member, disk_file& file) {
+    member_struct& stored = members.records[index];
+    if (member == stored) return true;
+    if (!file) file = disk_file(file_members(members.gid), open_for::updating);
+    if (!write_one(file, index, member)) return false;
+    members.live.erase(user_key(stored.hid, stored.uid));
+    stored = member;
+    note_if_live(members, index);
+    return true;
+}
+
+bool append_record(group_members& members, const member_struct& member) {
+    const std::string path = file_members(members.gid);
+    if (members.records.empty()) lib_mkdir(path);
+    disk_file file(path, open_for::creating);
+    const std::optional<int64_t> offset = records_append(file, record_head({member_size}), member_encode(member));
+    const bool stored = offset && file.close();
+    if (offset && (!stored || *offset != int64_t(head_size + members.records.size() * member_size))) {
+        cache_drop(members.gid);  // the file is not what memory says
+    } else if (stored) {
+        members.records.push_back(member);
+        cached_records++;
+        note_if_live(members, members.records.size() - 1);
+    }
+    return stored;
+}
+
+member_struct as_stored(member_struct member) {
+    member.display = stringwidth(member.display, member_display_max);
+    member.email = stringwidth(member.email, member_email_max);
+    return member;
+}
+
+}  // namespace
+
+const member_struct* member_peek(int gid, int hid, int uid) {
+    const group_members* members = member_cache_get(gid);
+    if (!members) return nullptr;
+    const auto found = members->live.find(user_key(hid, uid));
+    return found == members->live.end() ? nullptr : &members->records[found->second];
+}
+
+std::optional<member_struct> member_find(int gid, int hid, int uid) {
+    const member_struct* member = member_peek(gid, hid, uid);
+    return member ? std::optional(*member) : std::nullopt;
+}
+
+std::optional<member_struct> member_find_email(int gid, std::string_view address) {
+    const group_members* members = address.empty() ? nullptr : member_cache_get(gid);
+    if (!members) return std::nullopt;
+    const member_struct* best = nullptr;
+    for (const member_struct& member : members->records) {
+        if (!equal_nocase(member.email, address)) continue;
+        if (!best || (best->delete_it == member.delete_it ? !best->sendmail : best->delete_it)) best = &member;
+    }
+    return best ? std::optional(*best) : std::nullopt;
+}
+
+std::optional<member_struct> member_find_email_fix(int gid, std::string_view from_line) {
+    return member_find_email(gid, str_trim(lib_fix_email(from_line), "<>"));
+}
+
+std::vector<member_struct> member_list(int gid, const std::function<bool(const member_struct&)>& wanted) {
+    std::vector<member_struct> list;
+    if (const group_members* members = member_cache_get(gid))
+        for (const member_struct& member : members->records)
+            if (!member.delete_it && (!wanted || wanted(member))) list.push_back(member);
+    return list;
+}
+
+bool member_add(int gid, const member_struct& member, bool marking) {
+    group_members* members = member_cache_get(gid);
+    if (!members || !members->usable) {
+        if (group_local(gid)) emsg("Can't add member - failed to open or create member file (%d)\n", gid);
+        return false;
+    }
+    member_struct record = as_stored(member);
+    if (marking) record.mark_time = time_now();
+    const auto found = members->live.find(user_key(member.hid, member.uid));
+    if (found == members->live.end()) {
+        record.temporary |= marking;
+        return record.delete_it || append_record(*members, record);  // one who is no member has nothing to leave
+    }
+    if (!marking) record.read = members->records[found->second].read;
+    disk_file file;
+    return replace_record(*members, found->second, record, file) && (!file || file.close());
+}
+
+bool member_change_all(int gid, const std::function<void(member_struct&)>& change) {
+    group_members* members = member_cache_get(gid);
+    if (!members || !members->usable) return false;
+    disk_file file;
+    for (size_t index = 0; index < members->records.size(); index++) {
+        if (members->records[index].delete_it) continue;
+        member_struct member = members->records[index];
+        change(member);
+        if (!replace_record(*members, index, as_stored(std::move(member)), file)) return false;
+    }
+    return !file || file.close();
+}
+
+// ---- Upkeep
+
+void member_del_all(int gid) {
+    cache_drop(gid);
+    const std::string path = file_members(gid);
+    if (unlink(path.c_str()) != 0 && errno != ENOENT) emsg("Could not delete (%s) %s\n", path.c_str(), strerror(errno));
+}
+
+// A damaged file does not stop the change: nobody is a member by it, under either id.
+bool member_change_hid(int gid, int old_hid, int new_hid) {
+    cache_drop(gid);
+    std::vector<member_struct> records;
+    if (read_all(gid, records) == reading::failed) return false;
+    for (member_struct& member : records)
+        if (member.hid == old_hid) member.hid = new_hid;
+    return records.empty() || write_all(gid, records);
+}
+
+bool member_remove_deleted(int gid) {
+    const gdat* group = group_local(gid);
+    if (!group) return false;
+    cache_drop(gid);
+    std::vector<member_struct> records;
+    if (read_all(gid, records) != reading::done) return false;
+    const time_t cutoff = time_now() - ini_get_time(setting::items_read_expire);
+    const size_t dropped = std::erase_if(records, [&](const member_struct& member) {
+        return member.delete_it || (member.temporary && (member.read.top < group->min || member.mark_time < cutoff));
+    });
+    if (dropped == 0) return true;
+    imsg("member_remove_delete(%d): keeping %d, dropping %d\n", gid, int(records.size()), int(dropped));
+    return write_all(gid, records);
+}
+
+void member_remove_begin() {
+    imsg("member_remove_begin\n");
+    if (!groups_to_clean.empty()) return;
+    groups_to_clean = group_local_gids();
+    std::ranges::reverse(groups_to_clean);
+}
+
+bool member_remove_continue() {
+    if (groups_to_clean.empty()) return false;
+    member_remove_deleted(groups_to_clean.back());
+    groups_to_clean.pop_back();
+    return true;
+}
+
+void member_cache_free() {
+    cache.clear();
+    cache_by_gid.clear();
+    cached_records = 0;
+}
