@@ -2,6 +2,7 @@
 #pragma once
 
 #include "admin/admin_rights.h"
+#include "discussions/group_index.h"
 #include "mail_news/email.h"
 #include "messages/cmd_msg.h"
 #include "messages/sendmsg.h"
@@ -10,7 +11,6 @@
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"
-#include "pending/discussions.h"
 #include "pending/federation.h"
 #include "pending/mail_news.h"
 #include "shell/main_frame.h"

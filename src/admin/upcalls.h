@@ -2,6 +2,5 @@
 #pragma once
 
 #include "pending/admin.h"
-#include "pending/discussions.h"
 #include "pending/federation.h"
 #include "shell/shell.h"

@@ -1,7 +1,7 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
 
-#include "pending/discussions.h"
+#include "discussions/group_find.h"
 #include "pending/federation.h"
 #include "pending/mail_news.h"
 #include "shell/kalto_notice.h"

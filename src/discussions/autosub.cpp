@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <deque>
 
+#include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
-#include "core/ini.h"
 #include "discussions/group_index.h"
 #include "discussions/sub.h"
 

@@ -39,9 +39,18 @@ struct space {
     time_t last_full_check_time = 0;
 };
 
-space items{"item", setting::itemspace, "i_*.*", item_expire, "Expire", "checking", "usage"};
-space files{"file", setting::filespace, "f_*.*", [](int gid, int percent, const turn&) { return ifile_expire(gid, percent); },
-            "FExpire", "fchecking", "file usage"};
+bool expire_some_items(int gid, int percent, const turn& time) {
+    const bool more = item_expire(gid, percent, time);
+    if (!more && log_debug()) group_debug_scan(gid, dmsg2);
+    return more;
+}
+
+bool expire_some_files(int gid, int percent, const turn&) {
+    return ifile_expire(gid, percent);
+}
+
+space items{"item", setting::itemspace, "i_*.*", expire_some_items, "Expire", "checking", "usage"};
+space files{"file", setting::filespace, "f_*.*", expire_some_files, "FExpire", "fchecking", "file usage"};
 space* const spaces[] = {&items, &files};
 
 bool totals_read = false;
@@ -79,7 +88,8 @@ void log_comparison(const space& kind) {
     const bool same = kind.total == kind.recounted;
     const print_fn print = !same && &kind == &files ? emsg2 : imsg2;
     print("Total group %s was %d MB %d bytes, %s %d MB, %d bytes\n", kind.usage_name, whole_mb(kind.total),
-          rest_bytes(kind.total), same ? "and is still" : "but now", whole_mb(kind.recounted), rest_bytes(kind.recounted));
+          rest_bytes(kind.total), same ? "and is still" : "but now", whole_mb(kind.recounted),
+          rest_bytes(kind.recounted));
 }
 
 void recount_done(bool compare) {
@@ -164,7 +174,8 @@ void expire_faddbytes(int gid, int64_t bytes) {
 
 time_t expire_get_expire_time(int days, int percent) {
     const int64_t period = int64_t{std::min(days, max_days)} * day_s;
-    const int64_t age = std::max<int64_t>(period / 100 * (100 - std::min(percent, 100)), ini_get_time(setting::min_expire));
+    const int64_t age =
+        std::max<int64_t>(period / 100 * (100 - std::min(percent, 100)), ini_get_time(setting::min_expire));
     dmsg("expiring items older than %lld seconds\n", static_cast<long long>(age));
     return std::max<time_t>(time_now() - age, 1);
 }
@@ -237,5 +248,6 @@ void expire_flush_bytes() {
     if (!totals_read) expire_read_bytes();
     std::string text;
     for (const space* kind : spaces) text += str_format("%d\n%d\n", whole_mb(kind->total), rest_bytes(kind->total));
-    if (!file_replace(diskuse_path(), text)) wmsg("The disk use of the groups is not saved; the next start counts it anew\n");
+    if (!file_replace(diskuse_path(), text))
+        wmsg("The disk use of the groups is not saved; the next start counts it anew\n");
 }

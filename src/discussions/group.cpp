@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/lib_misc.h"
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "core/ini.h"
@@ -119,17 +120,6 @@ int group_get_next_id(int gid) {
     if (!group) return -1;
     if (group->min <= 0) return 1;
     return group->max == INT32_MAX ? -1 : std::max(group->max + 1, group->min);
-}
-
-int group_additem2(int gid, bool tell) {
-    const int n = group_get_next_id(gid);
-    const bool stored = n > 0 && group_change(host_id(), gid, tell, [n](gdat& group) {
-        group.min = std::max(group.min, 1);
-        group.max = n;
-        group.tot = std::clamp(group.tot, 0, INT32_MAX - 1) + 1;
-        group.last_post = time_now();
-    });
-    return stored ? n : -1;
 }
 
 int group_fadditem(int gid) {

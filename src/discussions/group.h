@@ -23,9 +23,7 @@ int group_last_gid();  // the last id given out
 
 // ---- Numbers for items and files. -1 for an unknown group, or when the disk refuses.
 
-int group_get_next_id(int gid);  // the number that the next item gets
-// Counts that item, once it is stored, and gives its number. With `tell`, the other servers hear of it.
-int group_additem2(int gid, bool tell);
+int group_get_next_id(int gid);  // the number that the next item gets; item_put_tof takes it
 int group_fadditem(int gid);
 
 bool group_setmin(int gid, int n);             // after expiry: items below n are gone. It never goes down.

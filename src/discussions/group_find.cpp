@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "base/emsg.h"
+#include "base/lib_misc.h"
 #include "base/safe.h"
 #include "core/identity.h"
-#include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tollmere.h"
 #include "discussions/group_index.h"
@@ -116,12 +116,16 @@ std::string group_trim(std::string_view text) {
 }
 
 int group_for_each_local_accessable(int hid, int uid, bool just_discussions, const group_visitor& visit) {
-    if (!just_discussions) return for_each_readable(hid, uid, [](const gdat&) { return true; }, visit);
-    return for_each_readable(hid, uid, [](const gdat& group) { return !group_ischat(group); }, visit);
+    if (!just_discussions)
+        return for_each_readable(
+            hid, uid, [](const gdat&) { return true; }, visit);
+    return for_each_readable(
+        hid, uid, [](const gdat& group) { return !group_ischat(group); }, visit);
 }
 
 int gindex_for_each_local_nntp_accessable(int hid, int uid, const group_visitor& visit) {
-    return for_each_readable(hid, uid, [](const gdat& group) { return !group_ischat(group) && group_isnntp(group); }, visit);
+    return for_each_readable(
+        hid, uid, [](const gdat& group) { return !group_ischat(group) && group_isnntp(group); }, visit);
 }
 
 int group_num_local_groups(bool chat_rooms, bool discussions) {

@@ -29,14 +29,15 @@ bool store_uptodate(int hid, int gid, bool on, bool tell) {
 // groups.dat changes last, and every step may be taken twice, so a change that fails is simply made again.
 bool group_change_hid(int old_hid, int new_hid) {
     pmsg("Updating group data and item files to use hid=%d intead of %d\n", new_hid, old_hid);
-    const bool done = autosub_change_hid(old_hid, new_hid) && group_file_rewrite([=](gdat& group) {
-        if (group.hid != old_hid) return true;
-        imsg("Doing group %d\n", group.gid);
-        group.hid = new_hid;
-        return group_isdeleted(group) || (member_change_hid(group.gid, old_hid, new_hid) &&
-                                          item_change_hid(group.gid, group.min, group.max, old_hid, new_hid) &&
-                                          ifile_change_hid(group.gid, old_hid, new_hid));
-    });
+    const bool done =
+        autosub_change_hid(old_hid, new_hid) && group_file_rewrite([=](gdat& group) {
+            if (group.hid != old_hid) return true;
+            imsg("Doing group %d\n", group.gid);
+            group.hid = new_hid;
+            return group_isdeleted(group) || (member_change_hid(group.gid, old_hid, new_hid) &&
+                                              item_change_hid(group.gid, group.min, group.max, old_hid, new_hid) &&
+                                              ifile_change_hid(group.gid, old_hid, new_hid));
+        });
     if (done) pmsg("Finished updating group data and item files\n");
     return done;
 }

@@ -7,9 +7,9 @@
 
 #include "base/dlib.h"
 #include "base/emsg.h"
+#include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/safe_file.h"
-#include "core/ini.h"
 #include "core/kalto.h"
 #include "core/vars.h"
 #include "discussions/record_file.h"
@@ -245,7 +245,8 @@ bool group_addrec(const gdat& group) {
         return false;
     }
     const std::string record = gdat_encode(group);
-    const std::optional<int64_t> offset = records_append(open_file(open_for::creating), record_head({file_version}), record);
+    const std::optional<int64_t> offset =
+        records_append(open_file(open_for::creating), record_head({file_version}), record);
     if (!offset) return false;
     gindex_add_entry(gdat_decode(record), *offset);
     if (group_isdeleted(group)) groups.has_dead_records = true;
@@ -294,6 +295,10 @@ int gindex_count_of_host(int hid) {
 
 const group_counts& group_local_counts() {
     return groups.local_counts;
+}
+
+uint64_t group_change_count() {
+    return groups.last_written;
 }
 
 const gdat* group_scan_next(int64_t& position) {

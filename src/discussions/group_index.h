@@ -56,6 +56,7 @@ struct group_counts {
     int64_t items = 0;  // in the discussions
 };
 const group_counts& group_local_counts();
+uint64_t group_change_count();  // rises whenever a group is added, changed or deleted
 
 // A scan in file order that can be put down and taken up again, of all servers' groups:
 //     for (int64_t at = group_scan_start; const gdat* group = group_scan_next(at);) ...

@@ -14,11 +14,14 @@ struct number_field {
 };
 
 constexpr number_field number_fields[] = {
-    {0, &gdat::hid},           {4, &gdat::gid},          {8, &gdat::min},
-    {12, &gdat::max},          {16, &gdat::tot},         {20, &gdat::fmin},
-    {24, &gdat::fmax},         {28, &gdat::days},        {32, &gdat::fdays},
-    {52, &gdat::upto},         {56, &gdat::users},       {60, &gdat::thread_upto},
-    {64, &gdat::nntp_offset},  {72, &gdat::first_not_accepted}, {80, &gdat::ugroup},
+    {0, &gdat::hid},          {4, &gdat::gid},
+    {8, &gdat::min},          {12, &gdat::max},
+    {16, &gdat::tot},         {20, &gdat::fmin},
+    {24, &gdat::fmax},        {28, &gdat::days},
+    {32, &gdat::fdays},       {52, &gdat::upto},
+    {56, &gdat::users},       {60, &gdat::thread_upto},
+    {64, &gdat::nntp_offset}, {72, &gdat::first_not_accepted},
+    {80, &gdat::ugroup},
 };
 constexpr size_t flags_at = 36, created_at = 68, last_post_at = 76, reserved_at = 84, title_at = 212;
 
@@ -189,12 +192,10 @@ group_options list_from_bmp(const group_flags& flags) {
 
 group_options group_tolist(const gdat& group) {
     using std::to_string;
-    return {{"hid", to_string(group.hid)},     {"gid", to_string(group.gid)},
-            {"min", to_string(group.min)},     {"max", to_string(group.max)},
-            {"tot", to_string(group.tot)},     {"fmin", to_string(group.fmin)},
-            {"fmax", to_string(group.fmax)},   {"days", to_string(group.days)},
-            {"fdays", to_string(group.fdays)}, {"flags", flags_to_str(group.flags)},
-            {"title", group.title}};
+    return {{"hid", to_string(group.hid)},        {"gid", to_string(group.gid)},   {"min", to_string(group.min)},
+            {"max", to_string(group.max)},        {"tot", to_string(group.tot)},   {"fmin", to_string(group.fmin)},
+            {"fmax", to_string(group.fmax)},      {"days", to_string(group.days)}, {"fdays", to_string(group.fdays)},
+            {"flags", flags_to_str(group.flags)}, {"title", group.title}};
 }
 
 std::string flags_to_str(const group_flags& flags) {

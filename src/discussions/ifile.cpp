@@ -71,7 +71,8 @@ disk_file index_open(int gid, open_for use) {
 bool index_read(int gid, const std::function<void(ifile_rec)>& visit) {
     const disk_file file = index_open(gid, open_for::reading);
     if (!file) return errno == ENOENT;
-    return records_read(file, head_size, ifile_rec_size, [&](std::string_view record, int64_t) { visit(ifile_decode(record)); });
+    return records_read(file, head_size, ifile_rec_size,
+                        [&](std::string_view record, int64_t) { visit(ifile_decode(record)); });
 }
 
 // `keep` may change the record, and is false for one that goes. An index that would be the same is left alone.
@@ -92,7 +93,8 @@ std::optional<ifile_rec> index_search(const disk_file& file, int fid) {
     int64_t low = 0, high = (file.size() - int64_t{head_size}) / int64_t{ifile_rec_size};
     while (low < high) {
         const int64_t middle = (low + high) / 2;
-        const std::optional<std::string> record = file.read_at(int64_t{head_size} + middle * int64_t{ifile_rec_size}, ifile_rec_size);
+        const std::optional<std::string> record =
+            file.read_at(int64_t{head_size} + middle * int64_t{ifile_rec_size}, ifile_rec_size);
         if (!record) break;
         const int found = record_get_int(*record, fid_at);
         if (found == fid) return ifile_decode(*record);
@@ -218,10 +220,11 @@ std::string ifile_ref(int gid, int fid) {
 std::string ifile_ref2(int gid, int fid, std::string_view token) {
     const std::optional<ifile_rec> stored = ifile_get(gid, fid);
     const ifile_rec file = stored.value_or(ifile_rec{.fid = fid});
-    if (token.empty() || (stored && ini_true(setting::direct_discussion_group_access) && user_can_read_ifile(gid, file, -1, -1)))
+    if (token.empty() ||
+        (stored && ini_true(setting::direct_discussion_group_access) && user_can_read_ifile(gid, file, -1, -1)))
         return direct_link(gid, file);
-    return str_format("%s/%s?tok=%s&cmd=cmd_read_file&gid=%d&fid=%d", hosts_get_local().c_str(), link_name(file).c_str(),
-                      std::string(token).c_str(), gid, fid);
+    return str_format("%s/%s?tok=%s&cmd=cmd_read_file&gid=%d&fid=%d", hosts_get_local().c_str(),
+                      link_name(file).c_str(), std::string(token).c_str(), gid, fid);
 }
 
 bool ifile_delete(int gid, int fid) {

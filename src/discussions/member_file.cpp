@@ -27,8 +27,8 @@ constexpr size_t cache_max_records = 40'000, cache_max_groups = 5'000, cache_min
 
 struct group_members {
     int gid = 0;
-    bool usable = true;                  // else the file is damaged: nobody is a member, and nothing is written
-    std::vector<member_struct> records;  // as in the file
+    bool usable = true;                         // else the file is damaged: nobody is a member, and nothing is written
+    std::vector<member_struct> records;         // as in the file
     std::unordered_map<uint64_t, size_t> live;  // by user_key: where his record is
 };
 

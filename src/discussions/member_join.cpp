@@ -2,8 +2,8 @@
 // word of his own server.
 #include "base/emsg.h"
 #include "base/lib_encode.h"
+#include "base/lib_misc.h"
 #include "base/safe.h"
-#include "core/ini.h"
 #include "discussions/group_index.h"
 #include "discussions/member.h"
 #include "discussions/member_rights.h"
@@ -17,7 +17,8 @@ namespace {
 
 // His record, or that of a newcomer. Marks that he made before he joined stay.
 member_struct joined_record(int gid, int hid, int uid) {
-    member_struct member = member_find(gid, hid, uid).value_or(member_struct{.hid = hid, .uid = uid, .temporary = true});
+    member_struct member =
+        member_find(gid, hid, uid).value_or(member_struct{.hid = hid, .uid = uid, .temporary = true});
     if (member.temporary) {
         member.temporary = member.can_post = member.can_add = member.can_mod = member.moderator = false;
         member.subscribed = true;
@@ -39,9 +40,10 @@ bool member_remote_default(int group_hid, int gid, const member_user& user, cons
         emsg("member_remote_default() should be for a local user\n");
         return false;
     }
-    return hosts_must_tell(group_hid, "remote_member_default2",
-                           sform_fields({{"uid", user.uid}, {"gid", gid}, {"display", user.display}, {"email", user.email}}) +
-                               "&" + sub_request_fields(choices));
+    return hosts_must_tell(
+        group_hid, "remote_member_default2",
+        sform_fields({{"uid", user.uid}, {"gid", gid}, {"display", user.display}, {"email", user.email}}) + "&" +
+            sub_request_fields(choices));
 }
 
 // His server cannot know whether he may read the group, so that is asked here. A refusal looks like success: there is
@@ -52,9 +54,11 @@ void cmd_remote_member_default(bool acknowledge) {
     const group_choices choices = sub_request_choices();
     imsg("cmd_remote_member_default(%d,%d,%d,%d,%d,%s,%s)\n", gid, user.hid, user.uid, choices.sendmail,
          choices.delete_it, form_find("display").c_str(), form_find("email").c_str());
-    const bool admitted = user.uid > 0 && (member_joined(gid, user.hid, user.uid) || member_can_read(gid, user.hid, user.uid));
+    const bool admitted =
+        user.uid > 0 && (member_joined(gid, user.hid, user.uid) || member_can_read(gid, user.hid, user.uid));
     const bool done = !admitted || member_local_default(gid, user, choices);
-    if (done && !acknowledge) hosts_tell(user.hid, "remote_member_default_ok", sform_fields({{"gid", gid}, {"uid", user.uid}}));
+    if (done && !acknowledge)
+        hosts_tell(user.hid, "remote_member_default_ok", sform_fields({{"gid", gid}, {"uid", user.uid}}));
     if (acknowledge) sub_request_answer(done);
 }
 

@@ -57,9 +57,9 @@ bool member_set_read(int gid, int hid, int uid, int n, bool read) {
 
 bool member_set_read_all(int gid, int hid, int uid, int n, bool read) {
     return is_given_out(gid, n, 0) && member_mark(gid, hid, uid, [&](member_struct& member) {
-        member_struct_set_read_all(member, n, read);
-        return true;
-    });
+               member_struct_set_read_all(member, n, read);
+               return true;
+           });
 }
 
 int member_get_rating(int gid, int hid, int uid, int n) {
@@ -68,8 +68,8 @@ int member_get_rating(int gid, int hid, int uid, int n) {
 
 bool member_set_rating(int gid, int hid, int uid, int n, int stars) {
     return is_given_out(gid, n) && member_mark(gid, hid, uid, [&](member_struct& member) {
-        return member_struct_set_rating(member, n, stars);
-    });
+               return member_struct_set_rating(member, n, stars);
+           });
 }
 
 bool member_get_watching(int gid, int hid, int uid, int thread_id) {
@@ -105,8 +105,8 @@ bool member_set_min_rating(int gid, int hid, int uid, int stars) {
 
 bool member_all_set_unread(int gid, int n) {
     return is_given_out(gid, n) && member_change_all(gid, [n](member_struct& member) {
-        if (member_struct_get_read(member, n)) member_struct_set_read(member, n, false);
-    });
+               if (member_struct_get_read(member, n)) member_struct_set_read(member, n, false);
+           });
 }
 
 bool member_all_copy_read_status_from(int to_gid, int to_n, int from_gid, int from_n) {

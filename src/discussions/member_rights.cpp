@@ -1,11 +1,11 @@
 #include "discussions/member_rights.h"
 
 #include "base/emsg.h"
-#include "core/ini.h"
+#include "base/lib_misc.h"
 #include "discussions/group_index.h"
 #include "discussions/item_index.h"
 #include "discussions/member.h"
-#include "user_groups/ugroup.h"
+#include "discussions/upcalls.h"
 #include "users/user_rights.h"
 
 namespace {

@@ -17,7 +17,8 @@ class disk_file;
 using record_visitor = std::function<void(std::string_view record, int64_t offset)>;
 
 // Every whole record in turn; a last one that a crash has cut short is none. False when a read fails.
-[[nodiscard]] bool records_read(const disk_file& file, size_t head_size, size_t record_size, const record_visitor& visit);
+[[nodiscard]] bool records_read(const disk_file& file, size_t head_size, size_t record_size,
+                                const record_visitor& visit);
 // Behind the last whole record, and after `head` when the file has none yet. Where the record begins.
 [[nodiscard]] std::optional<int64_t> records_append(disk_file& file, std::string_view head, std::string_view record);
 

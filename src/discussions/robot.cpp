@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 #include "base/emsg.h"
 #include "base/lib_spawn.h"
@@ -15,6 +16,7 @@ constexpr int chunk_bytes = 4'999;
 std::string command;  // the setting, as it was last acted on
 spawned process;
 int restarts = 0;
+bool start_due = false;
 
 void robot_start() {
     process = lib_spawn_noenv(command);
@@ -61,13 +63,13 @@ void robot_ini_loaded() {
     if (ini_get(setting::external_process) == command) return;
     robot_stop();
     command = ini_get(setting::external_process);
-    if (command.empty()) return;
-    imsg("robot_add(%s)\n", command.c_str());
-    robot_start();
+    start_due = !command.empty();
+    if (start_due) imsg("robot_add(%s)\n", command.c_str());
 }
 
 // Whether it lives is asked first, so that its last words are read. Its pipes may stay open in a child of its own.
 void robot_poll() {
+    if (std::exchange(start_due, false)) return robot_start();
     if (!process) return;
     const bool alive = spawn_isalive(process.pid);
     const bool output_open = robot_read(process.from_child);

@@ -8,10 +8,10 @@
 
 #include "base/dlib.h"
 #include "base/emsg.h"
+#include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
-#include "core/ini.h"
 #include "discussions/group_index.h"
 #include "discussions/member.h"
 #include "discussions/record_file.h"
@@ -108,8 +108,9 @@ bool sub_remote(int user_hid, int uid, int group_hid, int gid, const group_choic
         emsg("sub_remote() should be for a local group\n");
         return false;
     }
-    return hosts_must_tell(user_hid, "remote_subscribe2",
-                           str_format("gid=%d&uid=%d&%s&last_item=%d", gid, uid, sub_request_fields(choices).c_str(), last_item));
+    return hosts_must_tell(
+        user_hid, "remote_subscribe2",
+        str_format("gid=%d&uid=%d&%s&last_item=%d", gid, uid, sub_request_fields(choices).c_str(), last_item));
 }
 
 void cmd_remote_subscribe(bool acknowledge) {
@@ -159,9 +160,11 @@ bool sub_get_auto_open(int uid, int hid, int gid) {
 }
 
 bool sub_do(int user_hid, int uid, int group_hid, int gid, const group_choices& choices, int last_item) {
-    imsg("sub_do(%d,%d,%d,%d,%d,%d,%d)\n", user_hid, uid, group_hid, gid, choices.sendmail, choices.delete_it, last_item);
+    imsg("sub_do(%d,%d,%d,%d,%d,%d,%d)\n", user_hid, uid, group_hid, gid, choices.sendmail, choices.delete_it,
+         last_item);
     if (user_hid != host_id()) return sub_remote(user_hid, uid, group_hid, gid, choices, last_item);
-    return sub_add(uid, {group_hid, gid, last_item, choices.sendmail, choices.send_im, choices.auto_open, choices.delete_it});
+    return sub_add(
+        uid, {group_hid, gid, last_item, choices.sendmail, choices.send_im, choices.auto_open, choices.delete_it});
 }
 
 bool sub_set_email(int uid, int hid, int gid, bool on) {

@@ -1,8 +1,13 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
 
+#include "conversation/cmd_chat_invite.h"
 #include "mail_news/email.h"
 #include "mail_news/mime_writer.h"
 #include "mail_news/nntp_article.h"
 #include "mail_news/pull_queue.h"
 #include "mail_news/smtp_words.h"
+#include "pending/conversation.h"
+#include "pending/discussion_pages.h"
+#include "pending/discussions.h"
+#include "pending/federation.h"

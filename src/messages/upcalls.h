@@ -7,5 +7,4 @@
 #include "mail_news/smtp_words.h"
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"
-#include "pending/discussions.h"
 #include "pending/federation.h"

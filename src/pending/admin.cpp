@@ -129,11 +129,6 @@ const command_table commands{
 
 }  // namespace
 
-void cmd_print_group_tables() {
-    constexpr const char* heading = "HID   GID   ischat isglobal title                  min     max     tot     users";
-    hprintf("Current Locally Hosted Group Status:\r\n%s\r\nHosting 0 global groups\r\n\r\n", heading);
-    hprintf("Current Remote Global Group Status:\r\n%s\r\n\r\n", heading);
-}
 void cmd_print_slave_tables() {}
 
 void cmd_fts_index_all() {

@@ -120,3 +120,7 @@ const host_command_table host_commands{
 
 void talk_tell_state(int, int, int) {}
 void send_update_present(int, int, int, const std::string&, const std::string&, bool, int) {}
+
+bool cmd_is_ignoring_user(int, int, int, int, int) {
+    return false;
+}

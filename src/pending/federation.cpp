@@ -3,6 +3,9 @@
 #include "base/lib_misc.h"
 #include "base/safe.h"
 #include "core/identity.h"
+#include "core/ini.h"
+#include "core/kalto.h"
+#include "discussions/group_index.h"
 #include "pending/not_built.h"
 #include "users/online.h"
 #include "web/reply.h"
@@ -99,3 +102,18 @@ void icqm_user_login(int) {}
 void icqm_user_logout(int) {}
 void jabber_user_login(int) {}
 void jabber_user_logout(int) {}
+
+void send_group(const gdat&) {}
+void send_group_update(const gdat&) {}
+int get_max_groups_for(int hid) {
+    return hid == host_id() && !kalto_isslave() ? 999'999 : 0;
+}
+int get_groups_used_by(int hid) {
+    return hid == host_id() ? group_local_counts().worldwide : gindex_count_of_host(hid);
+}
+bool slave_isloggedin() {
+    return false;
+}
+bool master_tellslave(int, std::string_view, std::string_view) {
+    return false;
+}

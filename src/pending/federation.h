@@ -23,6 +23,15 @@ bool slaves_exist();
 void slaves_check_max_groups();
 bool slaves_resend_all();
 
+// Groups between servers
+struct gdat;
+void send_group(const gdat& group);
+void send_group_update(const gdat& group);
+int get_max_groups_for(int hid);
+int get_groups_used_by(int hid);
+bool slave_isloggedin();
+bool master_tellslave(int hid, std::string_view message, std::string_view data);
+
 // Hosts and their queues
 void hosts_reload_from_slaves();
 void hosts_check_reload();

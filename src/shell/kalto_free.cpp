@@ -15,6 +15,13 @@
 #include "core/kalto.h"
 #include "core/sounds.h"
 #include "core/tollmere.h"
+#include "discussions/expire.h"
+#include "discussions/group_index.h"
+#include "discussions/item_index.h"
+#include "discussions/item_text.h"
+#include "discussions/member.h"
+#include "discussions/member_notice.h"
+#include "discussions/robot.h"
 #include "mail_news/smtp_words.h"
 #include "messages/reminder.h"
 #include "messages/umsg_summary.h"
@@ -76,7 +83,6 @@ void free_before_channels() {
     online_leaveall();
     pass_fail_free();
     tpl_exit();
-    autosub_free();
     check_email_free_all();
 }
 
@@ -104,7 +110,6 @@ void free_after_channels() {
     member_cache_free();
     dns_free();
     user_fields_free();
-    group_categories_free();
     idx_cache_free_all();
     lang_free();
     tpl_cache_clear();
@@ -125,6 +130,7 @@ void free_after_channels() {
 
 void kalto_free() {
     kalto_set_freeing();
+    member_notices_finish();
     jabber_delayed_message_free_all_and_deliver_now();
     mem_remove(file_root(control_file::pid));
     lib_crash_on_hang_enabled(0);

@@ -25,6 +25,11 @@
 #include "core/kalto_alert.h"
 #include "core/tcp_ssl.h"
 #include "core/vars.h"
+#include "discussions/expire.h"
+#include "discussions/group.h"
+#include "discussions/group_texts.h"
+#include "discussions/item_delete.h"
+#include "discussions/sub.h"
 #include "messages/reminder.h"
 #include "messages/umsg_change.h"
 #include "pending/admin.h"
@@ -135,7 +140,10 @@ bool follow_host_id_change() {
             emsg("Cannot continue as the host-id could not be changed in the users' files\n");
             return false;
         }
-        group_change_hid(old_hid, new_hid);
+        if (!group_change_hid(old_hid, new_hid)) {
+            emsg("Cannot continue as the host-id could not be changed in the groups' files\n");
+            return false;
+        }
         ugroups_change_hid(old_hid, new_hid);
     }
     vars.local_hid = new_hid;

@@ -22,6 +22,11 @@
 #include "core/kalto_alert.h"
 #include "core/tollmere.h"
 #include "core/vars.h"
+#include "discussions/expire.h"
+#include "discussions/group.h"
+#include "discussions/item_index.h"
+#include "discussions/member.h"
+#include "discussions/robot.h"
 #include "mail_news/email.h"
 #include "messages/reminder.h"
 #include "messages/umsg_change.h"
@@ -175,8 +180,7 @@ void kalto_daily() {
     expire_showuse(imsg2);
     expire_daily();
     expire_showuse(imsg2);
-    group_trim_empty(imsg2);
-    group_deleted_remove(imsg2);
+    group_trim_empty();
     hosts_reload_from_slaves();
     users_clean_begin();
     users_delete_aged_begin();
