@@ -10,6 +10,7 @@
 #include "core/ini.h"
 #include "core/tollmere.h"
 #include "core/vars.h"
+#include "user_groups/ugroup_sync.h"
 #include "users/friends.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"
@@ -48,12 +49,11 @@ const Uinf* named_account() {
 
 // ---- The user groups whose messages he may switch on and off
 
-constexpr uint32_t member_receives = flag_bit(0), member_sees = flag_bit(1), member_may_switch = flag_bit(5);
-
 friend_list switchable_ugroups(int uid) {
     friend_list groups = user_ugroups_read(uid);
     std::erase_if(groups, [](const friend_entry& group) {
-        return group.hid != host_id() || !(group.flags & member_sees) || !(group.flags & member_may_switch);
+        return group.hid != host_id() || !(group.flags & umember_flag::can_see) ||
+               !(group.flags & umember_flag::can_change_receive);
     });
     return groups;
 }
@@ -62,7 +62,7 @@ void show_ugroups(const friend_list& groups) {
     for (const friend_entry& group : groups) {
         tpl_set_int("ugroup_id", group.uid);
         tpl_set("ugroup_name", group.display);
-        tpl_set_on("ugroup_receives", group.flags & member_receives);
+        tpl_set_on("ugroup_receives", group.flags & umember_flag::receive);
         tpl_show_cb();
     }
 }

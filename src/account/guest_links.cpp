@@ -5,6 +5,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "core/ini.h"
+#include "user_groups/ugroup.h"
 #include "users/guest.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"
@@ -28,10 +29,10 @@ std::optional<talk_target> find_target(std::string_view target) {
     const talk_requester guest{host_id(), 0, lang_get("Guest")};
     if (target.starts_with('g') && lib_is_number(target.substr(1))) {
         const int ugid = str_to_int(target.substr(1));
-        const std::optional<std::string> name = ugroup_name(ugid);
-        if (!name) return {};
+        const ugroup* group = ugroup_get(ugid);
+        if (!group) return {};
         const bool available = ugroup_can_take_talk(ugid, guest.hid, guest.uid, guest.display);
-        return talk_target{true, ugid, *name, available, available ? presence_online : presence_offline};
+        return talk_target{true, ugid, group->name, available, available ? presence_online : presence_offline};
     }
     const Uinf* user =
         lib_is_number(target) ? uinfo_find(host_id(), str_to_int(target)) : uinfo_find_name(host_id(), target);

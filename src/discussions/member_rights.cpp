@@ -5,7 +5,7 @@
 #include "discussions/group_index.h"
 #include "discussions/item_index.h"
 #include "discussions/member.h"
-#include "discussions/upcalls.h"
+#include "user_groups/ugroup_rights.h"
 #include "users/user_rights.h"
 
 namespace {

@@ -16,6 +16,7 @@
 #include "messages/umsg_broadcast.h"
 #include "messages/umsg_change.h"
 #include "messages/upcalls.h"
+#include "user_groups/ugroup_rights.h"
 #include "users/friends.h"
 #include "users/user_create.h"
 #include "users/user_prefs.h"

@@ -14,6 +14,7 @@
 #include "messages/msg_form.h"
 #include "messages/reminder.h"
 #include "messages/upcalls.h"
+#include "user_groups/ugroup_rights.h"
 #include "users/loggedin.h"
 #include "web/form.h"
 #include "web/lang.h"
@@ -109,7 +110,7 @@ std::string msg_recipient_names(std::span<const umsg_recipient> recipients) {
         if (each.group == 0 && each.hid == cmd_cur_hid() && each.uid == cmd_cur_uid())
             names.insert(names.begin(), lang_get("you"));
         else
-            names.push_back(each.group > 1 ? each.display + " (" + ugroup_filter(each.group - 1) + ")" : each.display);
+            names.push_back(ugroup_display3(each.display, std::max(each.group - 1, 0)));
     }
     if (names.size() < 2) return names.empty() ? "" : names[0];
     const std::string others = str_join(std::span(names).first(names.size() - 1), ", ");

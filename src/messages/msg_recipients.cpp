@@ -13,6 +13,7 @@
 #include "messages/cmd_msg.h"
 #include "messages/umsg_forward.h"
 #include "messages/upcalls.h"
+#include "user_groups/ugroup_rights.h"
 #include "users/friends.h"
 #include "users/user_table.h"
 #include "web/form.h"
@@ -104,16 +105,19 @@ struct ugroup_walk {
         if (lib_int_in_list(ugid, entered)) return true;
         if (depth > ugroup_max_depth) return false;
         entered.push_back(ugid);
-        for (const umember& member : ugroup_members_get(ugid)) {
+        const umember_list* stored = ugroup_get(ugid) ? ugroup_members_get(ugid) : nullptr;
+        if (!stored) return true;
+        // A copy: a group within it is read meanwhile.
+        for (const umember& member : std::vector(stored->begin(), stored->end())) {
             if (--members_left < 0) return false;
-            if (member.receives && member.uid != 0 && !add(member, depth)) return false;
+            if (member.receives() && !add(member, depth)) return false;
         }
         return true;
     }
 
     bool add(const umember& member, int depth) {
-        if (member.is_ugroup && member.hid == host_id()) return add(member.uid, depth + 1);
-        if (member.is_ugroup) {
+        if (member.flags & umember_flag::nested_group) {
+            if (member.hid == host_id()) return add(member.uid, depth + 1);
             imsg("Skipping user group %d:%d, which is another server's\n", member.hid, member.uid);
             return true;
         }
@@ -236,7 +240,7 @@ std::string cmd_recipients_check(std::span<const umsg_recipient> recipients) {
 // ---- User groups
 
 std::string ugroup_send_check(int ugid, int hid, int uid) {
-    if (!ugroup_name(ugid)) return lang_stringf("Can't find user group %d", ugid);
+    if (!ugroup_get(ugid)) return lang_stringf("Can't find user group %d", ugid);
     return ugroup_can_send_to(ugid, hid, uid) ? "" : lang_get("You aren't allowed to send to the user group");
 }
 

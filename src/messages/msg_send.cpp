@@ -15,6 +15,7 @@
 #include "messages/msg_form.h"
 #include "messages/msg_recipients.h"
 #include "messages/upcalls.h"
+#include "user_groups/ugroup_rights.h"
 #include "users/online.h"
 #include "users/user_prefs.h"
 #include "web/chains.h"

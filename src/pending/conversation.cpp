@@ -6,49 +6,18 @@
 void talk_idle() {}
 void talk_check_present() {}
 void talk_free_all() {}
-void ugroup_init() {}
-void ugroup_create_filters() {}
-void ugroup_remove_deleted() {}
-void ugroup_free() {}
-void ugroups_change_hid(int, int) {}
-
-bool ugroup_is_member(int, int, int, bool) {
-    return false;
-}
-void ugroups_join_list(const Uinf&, std::string_view, bool) {}
-void ugroup_del_all_ugroups_of_user(int) {}
-bool user_ugroups_change_hid(int, int, int) {
-    return true;
-}
 
 void talk_lost_connection(int, int, int) {}
 int talk_request_style(int) {
     return 0;
 }
 void cmd_send_talk_request(int, int, std::string_view, int, int, int) {}
-std::optional<std::string> ugroup_name(int) {
-    return {};
-}
 bool ugroup_can_take_talk(int, int, int, std::string_view) {
     return false;
 }
 
 void r_ugroup_adding(chan& c, bool) {
     cmd_not_built(c);
-}
-void ugroup_set_receive_flag(int, int, int, std::string_view, bool) {}
-
-std::vector<umember> ugroup_members_get(int) {
-    return {};
-}
-bool ugroup_can_send_to(int, int, int) {
-    return false;
-}
-std::string ugroup_filter(int filter) {
-    return std::to_string(filter);
-}
-bool ugroup_state_filter_match(int, int filter) {
-    return filter == 0;
 }
 
 namespace {
@@ -110,10 +79,8 @@ const command_table commands{
 };
 
 const host_command_table host_commands{
-    {"user_talk", host_cmd_not_built},         {"talk_decline", host_cmd_not_built},
-    {"talk_leave", host_cmd_not_built},        {"chat_invite", host_cmd_not_built},
-    {"chat_leave", host_cmd_not_built},        {"umember_sub_set", host_cmd_not_built},
-    {"ugroup_member_set", host_cmd_not_built},
+    {"user_talk", host_cmd_not_built},   {"talk_decline", host_cmd_not_built}, {"talk_leave", host_cmd_not_built},
+    {"chat_invite", host_cmd_not_built}, {"chat_leave", host_cmd_not_built},
 };
 
 }  // namespace

@@ -34,6 +34,8 @@
 #include "pending/mail_news.h"
 #include "shell/main_frame.h"
 #include "shell/shell.h"
+#include "user_groups/ugroup.h"
+#include "user_groups/ugroup_sync.h"
 #include "users/ex_auth.h"
 #include "users/loggedin.h"
 #include "users/online.h"
@@ -53,11 +55,13 @@
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/tpl.h"
+#include "web/turns.h"
 
 namespace {
 
 // What may still send on a channel, or owns one.
 void free_before_channels() {
+    ugroup_work_queue(turn());
     reminder_exit();
     gethostbyname_free();
     gethostbyname_cache_free_all();

@@ -41,6 +41,7 @@
 #include "shell/kalto_notice.h"
 #include "shell/kalto_watch.h"
 #include "shell/shell.h"
+#include "user_groups/ugroup.h"
 #include "users/user_create.h"
 #include "users/user_fields.h"
 #include "users/user_jobs.h"
@@ -144,7 +145,10 @@ bool follow_host_id_change() {
             emsg("Cannot continue as the host-id could not be changed in the groups' files\n");
             return false;
         }
-        ugroups_change_hid(old_hid, new_hid);
+        if (!ugroups_change_hid(old_hid, new_hid)) {
+            emsg("Cannot continue as the host-id could not be changed in the user groups\n");
+            return false;
+        }
     }
     vars.local_hid = new_hid;
     vars_save();

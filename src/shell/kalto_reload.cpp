@@ -134,7 +134,6 @@ void kalto_ini_reload_do(bool fast) {
     lang_init();
     kalto_ini_load_done();
     user_add_to_all_friends_init();
-    ugroup_create_filters();
     const bool new_client_package = !fast && winclient_newversion_check();
 
     tpl_define_reload();

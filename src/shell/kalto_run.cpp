@@ -39,6 +39,7 @@
 #include "pending/mail_news.h"
 #include "shell/kalto_watch.h"
 #include "shell/shell.h"
+#include "user_groups/ugroup.h"
 #include "users/cmd_prefs.h"
 #include "users/loggedin.h"
 #include "users/popauth.h"

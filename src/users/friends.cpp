@@ -415,3 +415,11 @@ bool user_ugroup_del(int uid, int hid, int ugid) {
     erase_contact(*list, hid, ugid, "");
     return user_ugroups_save(uid, *list);
 }
+
+bool user_ugroups_change_hid(int uid, int old_hid, int new_hid) {
+    std::optional<friend_list> list = list_load(ugroups_file, uid);
+    if (!list || list->empty()) return list.has_value();
+    for (friend_entry& entry : *list)
+        if (entry.hid == old_hid) entry.hid = new_hid;
+    return user_ugroups_save(uid, *list);
+}

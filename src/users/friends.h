@@ -107,3 +107,4 @@ friend_list user_ugroups_read(int uid);
 std::optional<friend_entry> user_ugroup_find(int uid, int hid, int ugid);
 [[nodiscard]] bool user_ugroup_set(int uid, int hid, int ugid, uint32_t flags, std::string_view name);  // new: first
 [[nodiscard]] bool user_ugroup_del(int uid, int hid, int ugid);
+[[nodiscard]] bool user_ugroups_change_hid(int uid, int old_hid, int new_hid);

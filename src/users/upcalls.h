@@ -18,3 +18,5 @@
 #include "pending/conversation.h"
 #include "pending/federation.h"
 #include "pending/mail_news.h"
+#include "user_groups/ugroup_rights.h"
+#include "user_groups/ugroup_sync.h"

@@ -1,0 +1,153 @@
+// The member lists: their files, and those that are kept in memory, since every look at a restricted discussion group
+// asks one.
+#include <cstring>
+#include <utility>
+
+#include "base/bytes.h"
+#include "base/emsg.h"
+#include "base/lib_file.h"
+#include "base/lib_mail.h"
+#include "base/lib_misc.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
+#include "base/safe.h"
+#include "base/safe_file.h"
+#include "user_groups/ugroup.h"
+#include "web/lang.h"
+
+namespace {
+
+constexpr int text_version = 5, newest_text_version = 6, binary_version = 4;
+constexpr size_t binary_record_size = 48, binary_display_size = 32;
+constexpr size_t max_cached_members = 200'000;
+
+std::map<int, umember_list> cached;
+size_t cached_members = 0;
+
+std::string members_file(int ugid, const char* name) {
+    return file_root(str_format("ugroups/u%dxxxx/u%dxx/%d/%s", ugid / 10000, ugid / 100, ugid, name));
+}
+
+std::optional<umember> ugroup_member_decode(std::string_view line) {
+    int numbers[3];
+    for (int& number : numbers) {
+        const text_halves field = str_cut(line, ':');
+        if (!field.found) return {};
+        number = str_to_int(field.before);
+        line = field.after;
+    }
+    return umember_create(numbers[0], numbers[1], line, uint32_t(numbers[2]));
+}
+
+std::nullopt_t wrong_version(int version) {
+    emsg("Invalid umembers file vesrion (%d != %d)\n", version, text_version);
+    return std::nullopt;
+}
+
+std::optional<umember_list> read_text(const std::string& path) {
+    line_reader lines(path);
+    const int version = str_to_int(lines.next().value_or(""));
+    if (version < text_version || version > newest_text_version) return wrong_version(version);
+    umember_list list;
+    while (const auto line = lines.next())
+        if (std::optional<umember> member = ugroup_member_decode(*line)) list.add(std::move(*member));
+    if (lines.failed()) return {};
+    return list;
+}
+
+std::optional<umember_list> read_binary(const std::string& path) {
+    const std::optional<std::string> bytes = lib_file_read(path);
+    if (!bytes) return {};
+    const int version = bytes->size() < 4 ? 0 : int(get_be32(bytes->data()));
+    if (version != binary_version) return wrong_version(version);
+    umember_list list;
+    for (size_t at = 4; at + binary_record_size <= bytes->size(); at += binary_record_size) {
+        const char *record = bytes->data() + at, *numbers = record + binary_display_size;
+        list.add(umember_create(int32_t(get_be32(numbers)), int32_t(get_be32(numbers + 4)),
+                                {record, strnlen(record, binary_display_size)}, get_be32(numbers + 8)));
+    }
+    return list;
+}
+
+std::optional<umember_list> read_members(int ugid) {
+    for (const char* name : {"members.txt", "members.old"})
+        if (const std::string path = members_file(ugid, name); lib_exists(path)) return read_text(path);
+    const std::string path = members_file(ugid, "members.dat");
+    return lib_exists(path) ? read_binary(path) : std::nullopt;
+}
+
+const umember_list* remember(int ugid, umember_list list) {
+    if (cached_members > max_cached_members) umembers_cache_free();
+    umember_list& kept = cached[ugid];
+    cached_members += list.size() - kept.size();
+    kept = std::move(list);
+    return &kept;
+}
+
+}  // namespace
+
+const umember* umember_list::find(int hid, int uid, std::string_view display) const {
+    const auto in = [&](const auto& index, const auto& key) {
+        const auto found = index.find(key);
+        return found == index.end() ? nullptr : &members_[found->second];
+    };
+    return uid == umember_address_uid ? in(by_address_, lib_extract_email(display)) : in(by_id_, std::pair(hid, uid));
+}
+
+umember* umember_list::find(int hid, int uid, std::string_view display) {
+    return const_cast<umember*>(std::as_const(*this).find(hid, uid, display));
+}
+
+umember& umember_list::add(umember member) {
+    if (member.uid == umember_address_uid)
+        by_address_.emplace(lib_extract_email(member.display), members_.size());
+    else
+        by_id_.emplace(std::pair(member.hid, member.uid), members_.size());
+    return members_.emplace_back(std::move(member));
+}
+
+umember umember_create(int hid, int uid, std::string_view display, uint32_t flags) {
+    return {hid, uid, stringwidth(str_until(display, "\r\n"), umember_max_display), flags};
+}
+
+umember ugroup_create_default_member() {
+    return umember_create(host_id(), umember_default_uid, lang_get("New Members"), umember_flag::receive);
+}
+
+umember_list ugroup_create_temp_members(int hid, int uid, std::string_view display) {
+    umember_list list;
+    list.add(ugroup_create_default_member());
+    if (uid > 0) list.add(umember_create(hid, uid, display, umember_flag::of_creator));
+    return list;
+}
+
+const umember_list* ugroup_members_get(int ugid) {
+    if (const auto found = cached.find(ugid); found != cached.end()) return &found->second;
+    std::optional<umember_list> list = ugid > 0 ? read_members(ugid) : std::nullopt;
+    return list ? remember(ugid, std::move(*list)) : nullptr;
+}
+
+bool umembers_save(int ugid, const umember_list& list) {
+    umember_list kept;
+    std::string text = std::to_string(text_version) + '\n';
+    for (umember member : list) {
+        if ((member.flags & umember_flag::deleted) || kept.size() == ugroup_max_members) continue;
+        member.flags &= ~umember_flag::changed;
+        str_appendf(text, "%d:%d:%d:%s\n", member.hid, member.uid, int(member.flags), member.display.c_str());
+        kept.add(std::move(member));
+    }
+    const std::string path = members_file(ugid, "members.txt");
+    if (kept.size() == 0) {
+        umembers_cache_free();
+        return mem_remove(path) || !lib_exists(path);
+    }
+    if (!lib_exists(path)) lib_mkdir(path);
+    if (!file_replace(path, text, {.temp_path = members_file(ugid, "members.new")})) return false;
+    remember(ugid, std::move(kept));
+    return true;
+}
+
+void umembers_cache_free() {
+    cached.clear();
+    cached_members = 0;
+}
