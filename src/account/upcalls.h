@@ -11,7 +11,6 @@
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"
-#include "pending/federation.h"
 #include "pending/mail_news.h"
 #include "shell/main_frame.h"
 #include "shell/site_vars.h"

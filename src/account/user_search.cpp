@@ -124,10 +124,12 @@ found_user user_search_result(const user_search& search, const Uinf& user) {
             detail(user_text::email)};
 }
 
-void user_search_local(user_search& search) {
-    running_search running = search_begin(std::move(search));
-    search_turn(running, turn());
-    search = std::move(running.search);
+turn_work user_search_local(user_search search, std::function<void(const user_search&)> done) {
+    return [running = search_begin(std::move(search)), done = std::move(done)](const turn& time) mutable {
+        const bool more = search_turn(running, time);
+        if (!more) done(running.search);
+        return more;
+    };
 }
 
 void user_search_run(chan& c, user_search search, const std::function<void(const user_search*)>& done) {

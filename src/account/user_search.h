@@ -10,6 +10,8 @@
 #include <string_view>
 #include <vector>
 
+#include "web/turns.h"
+
 struct chan;
 struct Uinf;
 
@@ -37,8 +39,9 @@ struct user_search {
 
 found_user user_search_result(const user_search& search, const Uinf& user);  // as much as the searcher may see
 
-void user_search_local(user_search& search);  // all at once
-// The same in steps between other requests; on a slave the master is asked first. When it takes longer than a moment
+// A search of our table, to be given its turns; the last of them calls `done`.
+turn_work user_search_local(user_search search, std::function<void(const user_search&)> done);
+// The same for a request; on a slave the master is asked first. When it takes longer than a moment
 // the request is parked, and its variables are gone when `done` is called. `done` gets null when the time is over.
 void user_search_run(chan& c, user_search search, const std::function<void(const user_search*)>& done);
 

@@ -20,6 +20,7 @@
 #include "core/kalto.h"
 #include "core/tcp_ssl.h"
 #include "core/vars.h"
+#include "federation/master.h"
 #include "users/pgroups.h"
 #include "users/user_create.h"
 #include "users/user_import.h"

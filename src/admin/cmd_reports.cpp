@@ -24,6 +24,8 @@
 #include "discussions/expire.h"
 #include "discussions/group_find.h"
 #include "discussions/item_index.h"
+#include "federation/link_groups.h"
+#include "federation/slaves.h"
 #include "users/loggedin.h"
 #include "users/user_table.h"
 #include "web/reply.h"
@@ -67,6 +69,18 @@ void print_groups() {
     hprint("\r\n");
     idx_cache_log(print);
     cmd_print_group_tables();
+}
+
+void cmd_print_slave_tables() {
+    for (const bool connected : {true, false}) {
+        hprint(connected ? "Connected Slave Servers:\r\n" : "Offline Slave Servers:\r\n");
+        for (const slaves& slave : slaves_list())
+            if (slave.connected == connected)
+                hprintf("hid:%d host:%s:%d:%s (using %d of %d allowed global groups)\r\n", slave.hid,
+                        slave.host.c_str(), slave.port, slave.program.c_str(), get_groups_used_by(slave.hid),
+                        slave.max_groups);
+        hprint("\r\n");
+    }
 }
 
 void print_connections() {

@@ -2,5 +2,4 @@
 #pragma once
 
 #include "pending/admin.h"
-#include "pending/federation.h"
 #include "shell/shell.h"

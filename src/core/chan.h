@@ -177,9 +177,10 @@ struct chan {
     bool request_done = false;
 
     // A link between master and slave
-    bool server_link = false;  // on the master: the input goes to master_read
-    int peer_hid = 0;          // set with chan_sethost
-    int code = 0;              // the login challenge
+    bool server_link = false;    // on the master: the input goes to master_read
+    int peer_hid = 0;            // set with chan_sethost
+    bool input_backlog = false;  // the input may hold further messages, which had to wait for the next pass
+    int code = 0;                // the login challenge
 
     // The loop's own notes (chan_loop.h)
     bool listed = false;

@@ -2,7 +2,8 @@
 #pragma once
 
 #include "discussions/group_find.h"
-#include "pending/federation.h"
+#include "federation/master.h"
+#include "federation/slave.h"
 #include "pending/mail_news.h"
 #include "shell/kalto_notice.h"
 #include "users/loggedin.h"

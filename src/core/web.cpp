@@ -1,5 +1,7 @@
 #include "core/web.h"
 
+#include <utility>
+
 #include "base/emsg.h"
 #include "core/chan_loop.h"
 #include "core/ini.h"
@@ -9,7 +11,12 @@
 
 namespace {
 
-constexpr size_t kept_body_bytes = 8192;  // a larger body's memory is given back with its request
+constexpr size_t kept_body_bytes = 8192;   // a larger body's memory is given back with its request
+constexpr int link_messages_per_pass = 8;  // so that fifty busy slaves keep nobody waiting
+
+bool is_link(const chan& c) {
+    return c.server_link || c.type == chan_type::to_master;
+}
 
 // Moves a complete head from the input into c.head. False while there is none, and when it is refused.
 bool web_headers(chan& c) {
@@ -77,7 +84,9 @@ void end_request(chan& c) {
 
 void web_read(chan& c) {
     dmsg("web read on chan %d\n", c.id);
-    if (!chan_readin(c) || c.input.empty()) return;
+    // What a server sends faster than we can take it waits in its own output, not in our input.
+    const bool behind = is_link(c) && (c.waiting || std::exchange(c.input_backlog, false));
+    if ((!behind && !chan_readin(c)) || c.input.empty()) return;
     kalto_set_cmd("web_read");
     if (c.waiting)
         imsg("Still processing waiting request\n");
@@ -87,7 +96,11 @@ void web_read(chan& c) {
 
 void web_request_process(chan& c) {
     // An outgoing request has one reply: what its peer sends after that is not a request to us.
-    while (!c.framed && !c.shutting_down && !c.request_done) {
+    for (int served = 0; !c.framed && !c.shutting_down && !c.request_done; served++) {
+        if (served == link_messages_per_pass && is_link(c)) {
+            c.input_backlog = true;
+            return chan_read_again(c);
+        }
         if (!c.head && !web_headers(c)) return;
         if (!take_body(c)) return;
         dispatch(c);

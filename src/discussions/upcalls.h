@@ -2,6 +2,9 @@
 #pragma once
 
 #include "conversation/cmd_chat_invite.h"
+#include "federation/link_groups.h"
+#include "federation/master.h"
+#include "federation/slave.h"
 #include "mail_news/email.h"
 #include "mail_news/mime_writer.h"
 #include "mail_news/nntp_article.h"
@@ -10,4 +13,3 @@
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"
 #include "pending/discussions.h"
-#include "pending/federation.h"

@@ -2,6 +2,7 @@
 // counted data messages that follow (docs/formats.md). The roles are in slave.h and master.h.
 #pragma once
 
+#include <ctime>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -18,8 +19,11 @@ struct link_peer {
 link_peer& link_peer_of(chan& link);
 bool link_peer_is_at_least(chan& link, std::string_view version);
 
-constexpr int link_update_s = 30;  // a side that has been silent for twice as long loses the link
-constexpr int link_grace_s = 10;   // presence outlives a lost link for so long
+constexpr int link_grace_s = 10;  // presence outlives a lost link for so long
+
+// Each side sends "update" twice a minute, since a link that is silent for a minute is closed. True when it is time
+// for the next; `last_sent` is then now.
+bool link_update_is_due(time_t& last_sent);
 
 // ---- Sending. False when the link is closed or too much is waiting on it: the message is lost then.
 

@@ -19,5 +19,6 @@ void master_for_each_link(const std::function<void(chan&)>& visit);
 bool master_tellslave(int hid, std::string_view name, std::string_view data);  // false: the message is lost
 void master_tellhosts(chan& link);
 bool slave_disconnect(int hid);  // false when it had no link
+void master_drop_strangers();    // gives up the slaves that have left the table
 
 bool slaves_resend_all();  // every slave is to send all its users, now or when it is back

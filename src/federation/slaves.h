@@ -9,6 +9,7 @@
 #pragma once
 
 #include <ctime>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -39,7 +40,7 @@ void slaves_free();
 
 bool slaves_is_ignoring();  // it has entries, but we are a slave ourselves: the next four then find none
 bool slaves_exist();
-std::vector<slaves>& slaves_list();  // in the order of the file
+std::span<slaves> slaves_list();  // in the order of the file
 slaves* slaves_find(int hid);
 bool slaves_valid(int hid, std::string_view password);
 
@@ -49,7 +50,7 @@ bool slaves_valid(int hid, std::string_view password);
 // False for a host id that is ours, below 1 or above slave_max_hid, and for an empty host.
 bool slave_set(slaves entry);
 [[nodiscard]] bool slaves_save();
-// After a change or a load: our role, the slaves' allowances of groups, their links and the hosts table follow.
+// After a change or a load: our role, the slaves' allowances of groups and the hosts table follow.
 void slaves_apply();
 
 // These two save and apply by themselves. False: the table is as it was.

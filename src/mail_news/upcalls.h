@@ -1,4 +1,2 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
-
-#include "pending/federation.h"

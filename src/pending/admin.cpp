@@ -129,8 +129,6 @@ const command_table commands{
 
 }  // namespace
 
-void cmd_print_slave_tables() {}
-
 void cmd_fts_index_all() {
     command_not_built("full-text search");
 }

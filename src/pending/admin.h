@@ -41,7 +41,6 @@ void cmd_help_free();
 bool cmd_web_admin_check(chan& c, bool show);
 
 // Sections of the reports (admin/cmd_reports.h)
-void cmd_print_slave_tables();  // the connected slaves, and the others
 
 // Rows of the manager commands (admin/cmd_manager.h)
 void cmd_fts_index_all();

@@ -10,26 +10,6 @@
 #include "users/online.h"
 #include "web/reply.h"
 
-void slave_read(chan&) {}
-void master_read(chan&) {}
-void slave_idle() {}
-void master_idle() {}
-void slave_recheck_ini_vals() {}
-void slaves_load() {}
-void slaves_free() {}
-bool slaves_exist() {
-    return false;
-}
-void slaves_check_max_groups() {}
-bool slaves_resend_all() {
-    return false;
-}
-
-void hosts_reload_from_slaves() {}
-void hosts_check_reload() {}
-void dns_init() {}
-void dns_free() {}
-
 void jabber_init() {}
 void jabber_ini_loaded() {}
 void jabber_idle() {}
@@ -64,28 +44,6 @@ umessage_result icqm_send_message(int, int, const umessage_parameters&, int, int
     return {.text = not_built("the ICQ gateway")};
 }
 
-void slave_send_user_details(const Uinf&) {}
-chan* get_master_chan() {
-    return nullptr;
-}
-bool slave_send_dataid(chan&, std::string_view, int, std::string_view) {
-    return false;
-}
-void tomaster_login_request(chan& c) {
-    cmd_not_built(c);
-    hsend(c);
-}
-void tomaster_login_now(chan& c) {
-    tomaster_login_request(c);
-}
-
-bool slave_send_data(chan&, std::string_view, std::string_view) {
-    return false;
-}
-void slave_tellusabout(int, int, bool) {}
-void slave_usertomaster(int, int, int, int, std::string_view) {}
-void master_usertoslave(int, int, int, int, int, std::string_view) {}
-
 bool icq_enabled() {
     return false;
 }
@@ -102,18 +60,3 @@ void icqm_user_login(int) {}
 void icqm_user_logout(int) {}
 void jabber_user_login(int) {}
 void jabber_user_logout(int) {}
-
-void send_group(const gdat&) {}
-void send_group_update(const gdat&) {}
-int get_max_groups_for(int hid) {
-    return hid == host_id() && !kalto_isslave() ? 999'999 : 0;
-}
-int get_groups_used_by(int hid) {
-    return hid == host_id() ? group_local_counts().worldwide : gindex_count_of_host(hid);
-}
-bool slave_isloggedin() {
-    return false;
-}
-bool master_tellslave(int, std::string_view, std::string_view) {
-    return false;
-}

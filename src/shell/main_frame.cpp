@@ -20,7 +20,6 @@
 #include "pending/admin.h"
 #include "pending/client.h"
 #include "pending/discussion_pages.h"
-#include "pending/federation.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
 #include "users/popauth.h"

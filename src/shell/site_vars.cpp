@@ -18,7 +18,6 @@
 #include "hosts/hosts.h"
 #include "messages/umsg_forward.h"
 #include "pending/client.h"
-#include "pending/federation.h"
 #include "users/popauth.h"
 #include "web/lang.h"
 #include "web/page_vars.h"

@@ -108,14 +108,17 @@ void online_tellthem(int hid, int uid, int state, int seconds_ago, std::string_v
 
 void user_state_expire(int server_hid) {
     imsg("user_state_expire(%d)\n", server_hid);
-    for_each_not_offline(server_hid, [](Uinf& user) {
-        // What he said while he was connected is not his message for being away.
-        const std::string message = uinf_status_message(user, true, false);
-        const std::string friends_message = uinf_status_message(user, true, true);
-        const int seconds_ago = user.state == presence_online ? 1 : cmd_online_ago(user);
-        user.state = presence_offline;
-        user_state_tell(user.hid, user.uid, presence_offline, seconds_ago, message, friends_message);
-    });
+    for_each_not_offline(server_hid, user_state_expire_one);
+}
+
+void user_state_expire_one(Uinf& user) {
+    if (user.state == presence_offline) return;
+    // What he said while he was connected is not his message for being away.
+    const std::string message = uinf_status_message(user, true, false);
+    const std::string friends_message = uinf_status_message(user, true, true);
+    const int seconds_ago = user.state == presence_online ? 1 : cmd_online_ago(user);
+    user.state = presence_offline;
+    user_state_tell(user.hid, user.uid, presence_offline, seconds_ago, message, friends_message);
 }
 
 void online_free_all() {
@@ -138,6 +141,11 @@ void user_state_del_interest(int hid, int uid) {
     if (--heard.interest > 0) return;
     remote_states.erase(presence_key(hid, uid));
     slave_tellusabout(hid, uid, false);
+}
+
+bool user_state_is_watched(int hid, int uid) {
+    const auto found = remote_states.find(presence_key(hid, uid));
+    return found != remote_states.end() && found->second.interest > 0;
 }
 
 void user_state_request_updates(const chan* master_link) {

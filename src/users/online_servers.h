@@ -10,6 +10,7 @@
 #include <vector>
 
 struct chan;
+struct Uinf;
 
 // ---- The message
 
@@ -27,9 +28,11 @@ bool online_tellme(int server_hid, int hid, int uid, bool add);  // whether that
 std::vector<int> online_servers_interested(int hid, int uid);
 void online_tellthem(int hid, int uid, int state, int seconds_ago, std::string_view message);
 void user_state_expire(int server_hid);  // that slave is lost: its users are offline, which is not saved
+void user_state_expire_one(Uinf& user);  // the same for one record of the table
 void online_free_all();
 
 // ---- On a slave
 
+bool user_state_is_watched(int hid, int uid);
 void user_state_request_updates(const chan* master_link);  // after logging in there, for all who are watched
 void user_state_expire_remote();                           // the master is lost: nothing is known of anybody elsewhere

@@ -47,8 +47,8 @@ void user_register_all_begin() {
 
 bool user_register_all_continue() {
     const chan* link = next_to_register > 0 ? get_master_chan() : nullptr;
-    if (!link) return false;
-    if (chan_out_size(*link) > max_waiting_on_link) return true;
+    // With a full link there is nothing to do: the loop may sleep, and asks again when some of it has gone.
+    if (!link || chan_out_size(*link) > max_waiting_on_link) return false;
     const auto send_unconfirmed = [](Uinf& user) {
         if (!uinfo_getf(user, user_flag::master_ok)) user_register(user);
         return true;
@@ -58,13 +58,21 @@ bool user_register_all_continue() {
 }
 
 bool users_register(bool start) {
-    const auto fails = [](Uinf& user) {
-        uinfo_setf(user, user_flag::master_ok, !kalto_isslave());
-        return !uinfo_save2(user);
-    };
-    const bool all_written = user_for_each_local(fails, true) == 0;
+    std::optional<int> next_uid = 1;
+    while (next_uid.value_or(0) != 0) next_uid = users_register_some(*next_uid);
     if (start) user_register_all_begin();
-    return all_written;
+    return next_uid.has_value();
+}
+
+std::optional<int> users_register_some(int first_uid) {
+    bool all_written = true;
+    const auto mark = [&all_written](Uinf& user) {
+        uinfo_setf(user, user_flag::master_ok, !kalto_isslave());
+        all_written &= uinfo_save2(user);
+        return true;
+    };
+    const int next_uid = user_for_each_local(mark, true, first_uid, registrations_per_step);
+    return all_written ? std::optional(next_uid) : std::nullopt;
 }
 
 // ---- Unused accounts

@@ -2,6 +2,8 @@
 // a change of our host id. A _continue does one step of a background job, and is false when there was none to do.
 #pragma once
 
+#include <optional>
+
 #include "users/uinfo.h"
 
 void user_register(const Uinf& u);  // sends one of our users to the master, if there is a link
@@ -9,6 +11,7 @@ void user_register_all_begin();     // all whose latest change the master has no
 bool user_register_all_continue();
 // Marks all our users as changed; with `start`, begins to send them. False when one could not be written.
 bool users_register(bool start);
+std::optional<int> users_register_some(int first_uid);  // one step of that; where to go on, 0 at the end
 
 // As the settings delete_accounts_not_used and delete_accounts_never_used say; never administrators, guests and users
 // who are logged in. After more than seven days down, or a jump of the clock that long, accounts only look unused: the
