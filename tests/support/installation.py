@@ -99,3 +99,11 @@ class Server:
         """The first account is the administrator's."""
         self.post(cmd="r_newuser", user=name, display=display or name.title(), email=f"{name}@test.example",
                   **{"pass": PASSWORD, "pass2": PASSWORD})
+
+
+def add_slave(master, hid, settings=""):
+    """A slave of that server, not yet started. The master, which needs "domain 127.0.0.1", starts after this call."""
+    slave = Server(f"{settings}\ndomain 127.0.0.1\nhid {hid}\nslave_pass pw\nmaster 127.0.0.1:{master.port}")
+    with open(master.dir / "slaves.dat", "a") as table:
+        table.write(f"hid {hid}\nhost 127.0.0.1\npassword pw\nport {slave.port}\nmax_groups 5\n")
+    return slave

@@ -102,3 +102,11 @@ http_reply test_user::exchange(const std::string& request) {
     }
     return last;
 }
+
+test_user test_user::visiting(const test_server& other) const {
+    test_user visitor(other, name, version);
+    visitor.hid = hid;
+    visitor.uid = uid;
+    visitor.token = token;
+    return visitor;
+}

@@ -46,7 +46,9 @@ public:
     http_reply post(const form_fields& fields);
 
     bool take_token(const http_reply& reply);  // of a login that came about in another way
-    http_reply last;                           // the reply to his last request
+    // The same user, as he follows a link to another server of the installation (test_network.h).
+    test_user visiting(const test_server& other) const;
+    http_reply last;  // the reply to his last request
 
 private:
     std::string headers() const;
