@@ -50,7 +50,8 @@ void kalto_time_cmd_end() {
              "process_id' to give Parlevo a higher priority.\n");
     }
     if (!command.is_read || command.name.empty()) return;
-    const print_fn log = command.name.starts_with("Accept on port") ? dmsg2 : pmsg2;
+    const bool routine = command.name.starts_with("Accept on port") || command.name.starts_with("Link ");
+    const print_fn log = routine ? dmsg2 : pmsg2;
     LOG_FROM_HERE(log, "Command (%s) (%d) took %s milli-seconds\n", name, command.chan_id, lib_comma(took_ms).c_str());
 }
 

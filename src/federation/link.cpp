@@ -104,7 +104,7 @@ bool link_dispatch(chan& link, const link_message& message, std::span<const link
          for_log(message.data).c_str());
     const auto row = std::ranges::find(rows, message.name, &link_row::name);
     if (row == rows.end()) return false;
-    kalto_set_cmd(row->name);
+    kalto_set_cmd("Link " + std::string(row->name));
     row->handler(link, message);
     return true;
 }
