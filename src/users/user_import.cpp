@@ -47,13 +47,17 @@ value_list split_values(std::string_view text) {
     return values;
 }
 
-bool names_user_groups(const named_value& given) {
-    return given.name == "ugroups" || given.name == "ugroups_set";
+bool names_groups(const named_value& given) {
+    return given.name == "groups" || given.name == "ugroups" || given.name == "ugroups_set";
 }
 
-void join_user_groups(const Uinf& user, const value_list& values) {
-    for (const named_value& given : values)
-        if (names_user_groups(given)) ugroups_join_list(user, given.value, given.name == "ugroups_set");
+void join_groups(const Uinf& user, const value_list& values) {
+    for (const named_value& given : values) {
+        if (given.name == "groups")
+            groups_join_list(user, given.value);
+        else if (names_groups(given))
+            ugroups_join_list(user, given.value, given.name == "ugroups_set");
+    }
 }
 
 // A group is named by its name or its id, as in the list from which an administrator chooses.
@@ -95,7 +99,7 @@ std::optional<std::string> set_value(Uinf& user, const named_value& given) {
 
 std::optional<std::string> set_values(Uinf& user, const value_list& values) {
     for (const named_value& given : values)
-        if (auto fault = names_user_groups(given) ? std::nullopt : set_value(user, given)) return fault;
+        if (auto fault = names_groups(given) ? std::nullopt : set_value(user, given)) return fault;
     return {};
 }
 
@@ -107,7 +111,7 @@ user_result change_account(const Uinf& stored, const value_list& values) {
     Uinf user = stored;
     if (const auto fault = set_values(user, values)) return {false, *fault};
     if (!uinfo_save(user, true)) return not_saved(user);
-    join_user_groups(user, values);
+    join_groups(user, values);
     return {true};
 }
 
@@ -281,7 +285,7 @@ void user_parse_authent_values(Uinf& u, std::string_view reply) {
     };
     if (std::ranges::any_of(user_fields(), differs) && !uinfo_save(u, true))
         emsg("Could not save what the authentication program says about user %d\n", u.uid);
-    join_user_groups(u, applied);
+    join_groups(u, applied);
 }
 
 void user_auth_translate_init() {

@@ -1,0 +1,137 @@
+// The groups in the running server: what other servers ask, the report, and the administrator's own programs.
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include "support/group_fixture.h"
+#include "support/test_user.h"
+
+namespace {
+
+using enum group_flag;
+
+http_reply host_command(const test_server& server, const std::string& name, form_fields fields) {
+    fields.insert(fields.begin(), {{"cmd", "host_cmd"}, {"host_cmd", name}, {"host_id", "2"}});
+    return server.post(fields);
+}
+
+std::string hosts_dat(int port) {
+    return "2 far.example 127.0.0.1 " + std::to_string(port) + " /parlevo\n";
+}
+
+// The body of the next host command that the server sends, which is answered.
+std::string next_command(listener& peer) {
+    connection call = peer.accept();
+    const std::string head = call.read_until("\r\n\r\n");
+    const std::string body = call.read(std::stoul(match_of(head, "Content-[Ll]ength: ([0-9]+)").value_or("0")));
+    call.send("HTTP/1.0 200 OK\r\nContent-Length: 6\r\n\r\n1 OK\r\n");
+    return body;
+}
+
+TEST(GroupServer, AnotherServersUserJoinsOnlyWhatHeMayRead) {
+    listener peer;
+    test_server server;
+    server.write("hosts.dat", hosts_dat(peer.port()));
+    write_groups(server.dir(), {test_group(1, " Public"), test_group(2, " Private", {isgroup, isprivate}),
+                                test_group(3, " Invited", {isgroup, isprivate})});
+    write_members(server.dir(), 3, {{.hid = 2, .uid = 9, .can_post = true, .subscribed = true}});
+    ASSERT_TRUE(server.start());
+    const auto join = [&](int gid, const char* name = "remote_member_default2") {
+        return host_command(server, name,
+                            {{"uid", "9"},
+                             {"gid", std::to_string(gid)},
+                             {"display", "Eve"},
+                             {"email", "eve@example.org"},
+                             {"sendmail", "1"},
+                             {"send_im", "0"},
+                             {"auto_open", "0"},
+                             {"delete_it", "0"}})
+            .body;
+    };
+    for (const int gid : {1, 1, 2, 3, 44}) EXPECT_EQ(join(gid), "1 OK\r\n");
+
+    member_struct eve{
+        .hid = 2, .uid = 9, .display = "Eve", .email = "eve@example.org", .subscribed = true, .sendmail = true};
+    EXPECT_EQ(server.read("items/1/members.dat"), record_head({728}) + member_encode(eve));
+    eve.can_post = true;
+    EXPECT_EQ(server.read("items/3/members.dat"), record_head({728}) + member_encode(eve));
+    EXPECT_FALSE(server.exists("items/2") || server.exists("items/44"));
+
+    EXPECT_EQ(join(1, "remote_member_default"), "");
+    const std::string answer = next_command(peer);
+    EXPECT_TRUE(contains(answer, "remote_member_default_ok") && contains(answer, "gid=1&uid=9")) << answer;
+}
+
+TEST(GroupServer, ASubscriptionComesFromTheGroupsServerAndItsEndGoesThere) {
+    listener peer;
+    test_server server;
+    server.write("hosts.dat", hosts_dat(peer.port()));
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), bob(server, "bob");
+    ASSERT_TRUE(ann.join() && bob.join());
+    for (const char* uid : {"2", "77"})
+        EXPECT_EQ(host_command(server, "remote_subscribe2",
+                               {{"gid", "5"}, {"uid", uid}, {"send_im", "1"}, {"last_item", "12"}})
+                      .body,
+                  "1 OK\r\n");
+    EXPECT_EQ(server.read("users/u0/2/sub.dat"), record_head({100, 0, 2, 5, 12, 0, 0, 0, 0x00010001, 0}));
+    EXPECT_FALSE(server.exists("users/u0/77"));
+
+    ASSERT_EQ(server.tool({"-del_user", "bob"}).status, 0);
+    const std::string told = next_command(peer);
+    EXPECT_TRUE(contains(told, "remote_member_default2")) << told;
+    EXPECT_TRUE(match_of(told, "uid=2&gid=5&display=[Bb]ob&email=[^&]*&sendmail=0&send_im=0&auto_open=0&delete_it=1"))
+        << told;
+}
+
+TEST(GroupServer, TheReportListsOursAndTheirs) {
+    test_server server;
+    gdat theirs = test_group(7, " A title of more than twenty letters", {isworld}, 2);
+    theirs.min = 3, theirs.max = 9, theirs.tot = 6, theirs.users = 2;
+    write_groups(server.dir(), {test_group(1, "comp.misc General", {isgroup, isworld}), theirs});
+    server.write("items/1/f_1.dat", "12345");
+    ASSERT_TRUE(server.start());
+    const std::string heading = "HID   GID   ischat isglobal title                  min     max     tot     users\r\n";
+    const std::string report = server.command("cmd_group_status");
+    EXPECT_TRUE(contains(report, "Total group file storage 0 mb 5 bytes of 100 mb (filespace setting) maximum"))
+        << report;
+    EXPECT_TRUE(contains(
+        report, "Current Locally Hosted Group Status:\r\n" + heading +
+                    "1     1     0      1        comp.misc General      0       0       0       0      \r\n"
+                    "Hosting 1 global groups\r\n\r\nCurrent Remote Global Group Status:\r\n" +
+                    heading +
+                    "2     7     1      1         A title of more tha   3       9       6       2      \r\n\r\n"))
+        << report;
+}
+
+TEST(ExternalProcess, IsHeardAndGivenUpAfterThreeRestarts) {
+    test_server server("external_process /bin/sh -c \"echo hello; echo trouble >&2\"\n");
+    ASSERT_TRUE(server.start());
+    ASSERT_TRUE(server.wait_for("log/error.log", "echo trouble >&2\"] has died 3 times today - giving up"));
+    const std::string log = server.read("log/ex_process.log");
+    EXPECT_EQ(count_of(log, "hello"), 4) << log;
+    EXPECT_EQ(count_of(log, "trouble"), 4) << log;
+}
+
+TEST(ExternalProcess, FollowsItsSettingAndEndsWithADetachedServer) {
+    const auto setting = [](const std::string& name) {
+        return "external_process /bin/sh -c \"echo " + name + "=$$; exec /bin/sleep 100\"\n";
+    };
+    test_server server(setting("first"));
+    const auto pid_of = [&](const std::string& name) {
+        EXPECT_TRUE(server.wait_for("log/ex_process.log", name + "="));
+        return std::stoi(match_of(server.read("log/ex_process.log"), name + "=([0-9]+)").value_or("0"));
+    };
+    ASSERT_EQ(server.tool({}).status, 0);
+    const pid_t first = pid_of("first");
+    ASSERT_TRUE(server.reload());
+    EXPECT_TRUE(process_alive(first));
+
+    server.set(setting("second"));
+    ASSERT_TRUE(server.reload());
+    const pid_t second = pid_of("second");
+    EXPECT_TRUE(!process_alive(first) && process_alive(second));
+    server.tool({"-stop"});
+    EXPECT_TRUE(eventually([&] { return !process_alive(second); }));
+}
+
+}  // namespace
