@@ -24,7 +24,6 @@ struct gindex {
     gdat record;
     int64_t offset = 0;    // in groups.dat
     uint64_t written = 0;  // higher is later
-    bool delete_mark = false;
 };
 
 using namesakes = std::vector<gindex*>;
@@ -76,6 +75,8 @@ void list_names(gindex& entry, bool listed) {
 }
 
 void count(const gdat& group, int sign) {
+    if (group_isdeleted(group)) return;
+    groups.count_of_host[group.hid] += sign;
     if (!is_local(group)) return;
     group_counts& counts = groups.local_counts;
     (group_ischat(group) ? counts.chats : counts.discussions) += sign;
@@ -86,7 +87,6 @@ void count(const gdat& group, int sign) {
 void forget(gindex& entry) {
     list_names(entry, false);
     count(entry.record, -1);
-    groups.count_of_host[entry.record.hid]--;
     groups.by_offset.erase(entry.offset);
     groups.by_id.erase(key_of(entry.record.hid, entry.record.gid));
 }
@@ -96,7 +96,6 @@ void gindex_add_entry(gdat group, int64_t offset) {
     gindex& entry = groups.by_id[key_of(group.hid, group.gid)];
     entry = {std::move(group), offset, ++groups.last_written};
     groups.by_offset.emplace_hint(groups.by_offset.end(), offset, &entry);
-    groups.count_of_host[entry.record.hid]++;
     count(entry.record, 1);
     list_names(entry, true);
 }
@@ -307,19 +306,6 @@ const gdat* group_scan_next(int64_t& position) {
         if (!group_isdeleted(each->second->record)) return &each->second->record;
     }
     return nullptr;
-}
-
-void gindex_set_delete(int hid, int gid) {
-    if (gindex* entry = gindex_get_by_id(hid, gid)) entry->delete_mark = true;
-}
-
-void gindex_clear_delete(int hid, int gid) {
-    if (gindex* entry = gindex_get_by_id(hid, gid)) entry->delete_mark = false;
-}
-
-bool gindex_delete_marked(int hid, int gid) {
-    const gindex* entry = gindex_get_by_id(hid, gid);
-    return entry && entry->delete_mark;
 }
 
 void gindex_remove_one(int hid, int gid) {

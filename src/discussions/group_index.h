@@ -49,7 +49,7 @@ std::optional<gdat> group_find_nntp_title(std::string_view name, bool include_re
 
 std::vector<const gdat*> gindex_get(bool local);  // ours or all others', newest first
 std::vector<int> group_local_gids();              // oldest first: for a walk in turns, which finds each anew
-int gindex_count_of_host(int hid);                // all that are held of that server
+int gindex_count_of_host(int hid);                // without the deleted
 
 struct group_counts {
     int chats = 0, discussions = 0, worldwide = 0;
@@ -63,12 +63,6 @@ uint64_t group_change_count();  // rises whenever a group is added, changed or d
 // After its end, the position gives only groups that have been added since.
 constexpr int64_t group_scan_start = 4;
 const gdat* group_scan_next(int64_t& position);
-
-// ---- When a server sends all its groups anew: mark, clear for each that arrives, delete those still marked.
-
-void gindex_set_delete(int hid, int gid);
-void gindex_clear_delete(int hid, int gid);
-bool gindex_delete_marked(int hid, int gid);
 
 // ---- The steps of group_delete, group_trim_empty and group_change_hid
 

@@ -10,6 +10,5 @@
 #include "mail_news/nntp_article.h"
 #include "mail_news/pull_queue.h"
 #include "mail_news/smtp_words.h"
-#include "pending/conversation.h"
 #include "pending/discussion_pages.h"
 #include "pending/discussions.h"

@@ -22,9 +22,9 @@ std::string hosts_dat(int port) {
 std::string next_command(listener& peer) {
     connection call = peer.accept();
     const std::string head = call.read_until("\r\n\r\n");
-    const std::string body = call.read(std::stoul(match_of(head, "Content-[Ll]ength: ([0-9]+)").value_or("0")));
+    std::string body = call.read(std::stoul(match_of(head, "Content-[Ll]ength: ([0-9]+)").value_or("0")));
     call.send("HTTP/1.0 200 OK\r\nContent-Length: 6\r\n\r\n1 OK\r\n");
-    return body;
+    return str_replace(body, "%5F", "_");
 }
 
 TEST(GroupServer, AnotherServersUserJoinsOnlyWhatHeMayRead) {
@@ -76,7 +76,7 @@ TEST(GroupServer, ASubscriptionComesFromTheGroupsServerAndItsEndGoesThere) {
     EXPECT_EQ(server.read("users/u0/2/sub.dat"), record_head({100, 0, 2, 5, 12, 0, 0, 0, 0x00010001, 0}));
     EXPECT_FALSE(server.exists("users/u0/77"));
 
-    ASSERT_EQ(server.tool({"-del_user", "bob"}).status, 0);
+    ann.send("r_delete_user", {{"hid", "1"}, {"uid", "2"}});
     const std::string told = next_command(peer);
     EXPECT_TRUE(contains(told, "remote_member_default2")) << told;
     EXPECT_TRUE(match_of(told, "uid=2&gid=5&display=[Bb]ob&email=[^&]*&sendmail=0&send_im=0&auto_open=0&delete_it=1"))

@@ -119,6 +119,7 @@ TEST_F(Groups, FindersAndSearchesKnowWhoseAndWhatKindAGroupIs) {
     EXPECT_FALSE(group_find_just_title("foobar news", true) || group_find_nntp_title("", true));
     EXPECT_EQ(group_find_nntp_title("Comp.Misc", false)->gid, 1);
     EXPECT_EQ(group_get_local_gid("comp.misc Foobar News"), 1);
+    set("smtp_user_base chat-");
     EXPECT_EQ(group_email_address(1), "chat-comp.misc@test.example");
     EXPECT_EQ(group_email_address(2), "chat-1_2@test.example");
 

@@ -5,6 +5,7 @@
 #include "discussions/member_rights.h"
 #include "discussions/sub.h"
 #include "group_site.h"
+#include "user_groups/ugroup.h"
 #include "users/loggedin.h"
 #include "users/user_import.h"
 
@@ -105,6 +106,25 @@ TEST_F(Members, RightsComeFromTheGroupAndTheRecord) {
     ASSERT_TRUE(member_local(private_gid, {1, carl}, {}, all));
     EXPECT_FALSE(member_can_read2(test_group(private_gid, " Theirs", {isprivate}, 2), 1, carl))
         << "only the id is the same";
+}
+
+TEST_F(Members, AUserGroupAdmitsOnlyItsReceivers) {
+    ugroup_init();
+    ASSERT_TRUE(ugroup_add({.name = "Staff", .hid = 1, .ugid = 7}));
+    umember_list staff;
+    staff.add(umember_create(1, bob, "Bob", umember_flag::receive));
+    staff.add(umember_create(1, carl, "Carl", umember_flag::can_see));
+    ASSERT_TRUE(umembers_save(7, staff));
+    gdat restricted = *group_local(open_gid);
+    restricted.ugroup = 7;
+    ASSERT_TRUE(group_setrec(restricted));
+
+    EXPECT_EQ(rights(open_gid, bob), "r------");
+    ASSERT_TRUE(member_set_read(open_gid, 1, bob, 1, true));
+    EXPECT_EQ(rights(open_gid, bob), "r------");
+    for (const int uid : {bob, carl}) ASSERT_TRUE(member_local_default(open_gid, {1, uid}, {}));
+    EXPECT_EQ(rights(open_gid, bob), "rp----s");
+    EXPECT_EQ(rights(open_gid, carl), "------s");
 }
 
 TEST_F(Members, AnAuthorMayDeleteHisOwnUnlessHeIsBanned) {

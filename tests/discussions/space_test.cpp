@@ -41,6 +41,7 @@ protected:
 };
 
 TEST_F(Space, AnUploadIsMovedInAndRecorded) {
+    set("external_viruschecker /usr/bin/touch $FILE$.seen");
     write_file(dir / "upload", "ABC");
     ASSERT_EQ(ifile_add(1, dir / "upload",
                         {0, 7, 1, bob, 2, 9, 0, "Bob", "Look", "C:\\docs\\my report-v2.txt", "text/plain"}),
@@ -52,6 +53,8 @@ TEST_F(Space, AnUploadIsMovedInAndRecorded) {
                   padded("my_report_v2.txt", 80) + padded("text/plain", 80));
     EXPECT_EQ(read_file(file_ifile_n(1, 1)), "ABC");
     EXPECT_FALSE(file_exists(dir / "upload"));
+    EXPECT_TRUE(eventually([] { return file_exists(file_ifile_n(1, 1) + ".seen"); }));
+    set("");
     EXPECT_EQ(ifile_ref(1, 1), "/files/1/1/my_report_v2.txt");
     EXPECT_EQ(ifile_ref(1, 2) + ifile_name(1, 0) + ifile_name(9, 1), "");
 
