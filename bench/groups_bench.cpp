@@ -38,7 +38,8 @@ double cost(const lookup& each, int count, int spread) {
         const auto start = std::chrono::steady_clock::now();
         for (int i = 0; i < steps; i++)
             if (!each.finds(1 + int(int64_t{i} * 7'919 % spread) * (count / spread))) exit(1);
-        best = std::min(best, std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count());
+        best =
+            std::min(best, std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count());
     }
     return best / steps;
 }
@@ -47,7 +48,8 @@ void load(const data_dir& dir, int count) {
     std::vector<gdat> groups;
     std::vector<member_struct> members;
     for (int n = 1; n <= count; n++) {
-        groups.push_back(test_group(n, name_of(n) + " Topic " + std::to_string(n), {group_flag::isgroup, group_flag::isprivate}));
+        groups.push_back(
+            test_group(n, name_of(n) + " Topic " + std::to_string(n), {group_flag::isgroup, group_flag::isprivate}));
         members.push_back({.hid = 2, .uid = n});
     }
     write_groups(dir.path(), groups);
@@ -72,7 +74,7 @@ int main() {
     printf("%-22s %10s %28s %28s\n", "ns to find", "among 50", "50 of 50,000 (ratio)", "any of 50,000 (ratio)");
     for (size_t i = 0; i < std::size(lookups); i++) {
         const double same = cost(lookups[i], many, few), any = cost(lookups[i], many, many);
-        printf("%-22s %10.0f %21.0f (%.2f) %21.0f (%.2f)\n", lookups[i].what, among_few[i], same, same / among_few[i], any,
-               any / among_few[i]);
+        printf("%-22s %10.0f %21.0f (%.2f) %21.0f (%.2f)\n", lookups[i].what, among_few[i], same, same / among_few[i],
+               any, any / among_few[i]);
     }
 }
