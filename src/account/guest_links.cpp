@@ -48,7 +48,7 @@ void group_rows() {
             const std::optional<gdat> group = group_getrec(host_id(), str_to_int(gid));
             if (!group) continue;
             tpl_set_int("guest_login_gid", str_to_int(gid));
-            tpl_set("guest_login_title", group->title);
+            tpl_set("guest_login_title", gdat_just_title(*group));
             tpl_set_on("guest_login_is_chat", listed == setting::guest_login_chat_rooms);
             tpl_show_cb();
         }
