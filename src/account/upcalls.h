@@ -3,6 +3,7 @@
 
 #include "admin/admin_rights.h"
 #include "discussions/group_index.h"
+#include "mail_news/check_email.h"
 #include "mail_news/email.h"
 #include "messages/cmd_msg.h"
 #include "messages/sendmsg.h"
@@ -11,6 +12,5 @@
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"
-#include "pending/mail_news.h"
 #include "shell/main_frame.h"
 #include "shell/site_vars.h"

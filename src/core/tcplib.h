@@ -65,6 +65,7 @@ void tcp_setlinger(int fd);
 tcp_linger tcp_getlinger_values(int fd);  // as the system holds it
 void tcp_setrcvbf(int fd, int bytes);
 void tcp_setsndbf(int fd, int bytes);
+void tcp_acknowledge_now(int fd);  // what has come so far, instead of waiting for something to send with it
 
 // Addresses
 

@@ -1,5 +1,7 @@
 // Socket options, and waiting for single sockets outside the main loop.
 #include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
@@ -75,6 +77,11 @@ tcp_linger tcp_getlinger_values(int fd) {
 
 void tcp_setrcvbf(int fd, int bytes) {
     set_buffer_size(fd, SO_RCVBUF, bytes, "receiev", dmsg2);
+}
+
+void tcp_acknowledge_now(int fd) {
+    const int on = 1;
+    setsockopt(fd, IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
 }
 
 void tcp_setsndbf(int fd, int bytes) {

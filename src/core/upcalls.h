@@ -4,7 +4,7 @@
 #include "discussions/group_find.h"
 #include "federation/master.h"
 #include "federation/slave.h"
-#include "pending/mail_news.h"
+#include "mail_news/smtp_server.h"
 #include "shell/kalto_notice.h"
 #include "users/loggedin.h"
 #include "users/popauth.h"

@@ -6,6 +6,7 @@
 #include "base/lib_text.h"
 #include "base/outside.h"
 #include "mail_news/mime_writer.h"
+#include "web/lang.h"
 #include "web/mime64.h"
 
 namespace {
@@ -112,8 +113,6 @@ std::string mail_quote_name(std::string_view mailbox) {
 received_mail mail_decode(std::string_view raw) {
     split_mail split = mail_split(without_transfer_coding(raw), mail_max_attachments + 1);
     received_mail mail{mail_parse(split.text), std::move(split.attachments)};
-    mail.had_more_attachments = mail.attachments.size() > mail_max_attachments;
-    if (mail.had_more_attachments) mail.attachments.resize(mail_max_attachments);
 
     // It told of the text as it came.
     mail_drop_header(mail.text, coding_header);
@@ -127,5 +126,14 @@ received_mail mail_decode(std::string_view raw) {
         make_utf8(file.name);
         make_utf8(file.type);
     }
+    if (mail.attachments.size() > mail_max_attachments) {
+        mail.attachments.resize(mail_max_attachments);
+        mail.text.body +=
+            "\r\n[" + lang_stringf("Only the first %d attachments were kept", int{mail_max_attachments}) + "]\r\n";
+    }
     return mail;
+}
+
+std::string mail_body_file_name() {
+    return lang_get("message") + std::string(".txt");
 }

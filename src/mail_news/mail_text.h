@@ -40,9 +40,12 @@ constexpr size_t mail_max_attachments = 10;
 struct received_mail {
     mail_text text;  // valid UTF-8; the body has CR LF line ends
     std::vector<mail_attachment> attachments;
-    bool had_more_attachments = false;
 };
 
 // Encoded words are decoded in the subject and in names. What is not UTF-8 and declares no character set that we know
-// is taken for Western European.
+// is taken for Western European. When there were too many files, the end of the text says so.
 received_mail mail_decode(std::string_view raw);
+
+// A text that is too long for its place is attached as a file of this name, and what is shown ends with the note.
+std::string mail_body_file_name();
+constexpr std::string_view mail_truncated_note = "\r\n[Message was too long so it has been truncated]\r\n";

@@ -52,6 +52,8 @@ struct article_options {
 bool nntp_is_tracing_header(std::string_view name);
 bool nntp_header_is_dropped(std::string_view name, const article_options& options);
 
+std::string nntp_encode_header(std::string header);  // a whole header in UTF-8, as ASCII; folded with LF
+
 // An article with CR LF line ends, piece by piece: its files are read only as they are needed.
 // Headers of the text may be in UTF-8 or encoded already.
 class article_writer {

@@ -41,6 +41,10 @@ umessage_result refused(std::string why) {
     return {delivery::failed, std::move(why)};
 }
 
+umessage_result not_saved(std::string why) {
+    return {.text = std::move(why), .disk_full = true};
+}
+
 bool sender_is_local(const umessage_parameters& request) {
     return request.from_hid == host_id() && !request.remote;
 }
@@ -50,11 +54,6 @@ std::string no_such_user(int hid, int uid) {
 }
 
 // ---- What is asked of every request
-
-refusal check_disk(const umessage_parameters&) {
-    if (kalto_disk_space_ok()) return {};
-    return lang_get("Server free disk space is too low. Try again later.");
-}
 
 refusal check_recipient(const umessage_parameters& request) {
     if (request.to_hid != host_id()) {
@@ -102,7 +101,10 @@ refusal check_lengths(const umessage_parameters& request) {
 
 // Their order decides which refusal the sender reads.
 constexpr refusal (*request_checks[])(const umessage_parameters&) = {
-    check_disk, check_recipient, check_broadcast, check_transcript, check_lengths,
+    check_recipient,
+    check_broadcast,
+    check_transcript,
+    check_lengths,
 };
 
 // ---- What is asked of one to a user
@@ -248,7 +250,7 @@ umessage_result store(const umessage_parameters& request, int uid) {
     message.mid = umsg_nextid(uid);
     if (message.mid < 0) {
         imsg("Message failed (mid=%d)\n", message.mid);
-        return refused(lang_stringf("Message creation failed (id=%d)", message.mid));
+        return not_saved(lang_stringf("Message creation failed (id=%d)", message.mid));
     }
     imsg("umessage_add from=%d:%d, to=%d:%d\n", request.from_hid, request.from_uid, request.to_hid, uid);
     copy_people(request, message);
@@ -257,14 +259,14 @@ umessage_result store(const umessage_parameters& request, int uid) {
 
     if (refusal why = check_quota(request, message)) return refused(*why);
     if (!kalto_disk_space_ok_to_add(std::ssize(message.text) + attached_bytes(message)))
-        return refused(lang_get("Server free disk space is too low for this message. Try again later."));
+        return not_saved(lang_get("Server free disk space is too low for this message. Try again later."));
     umsg_new_files files(uid, message.mid);
     for (const umessage_attachment& each : request.attachments)
-        if (!files.add(each.data)) return refused(lang_get("Failed to save attachment file\n"));
+        if (!files.add(each.data)) return not_saved(lang_get("Failed to save attachment file\n"));
 
     const delivery code = umsg_add(message, uid);
     if (code == delivery::failed)
-        return refused(std::string(lang_get("Failed to append to user message file")) + " \n");
+        return not_saved(std::string(lang_get("Failed to append to user message file")) + " \n");
     files.keep();
     umsg_log_delivery(message);
 
@@ -288,6 +290,7 @@ umessage_result deliver_to_user(const umessage_parameters& request, int uid) {
 }  // namespace
 
 umessage_result umessage_addf5(const umessage_parameters& request) {
+    if (!kalto_disk_space_ok()) return not_saved(lang_get("Server free disk space is too low. Try again later."));
     for (const auto check : request_checks)
         if (refusal why = check(request)) return refused(*why);
     if (request.to_uid == broadcast_store_uid) return store(request, broadcast_store_uid);

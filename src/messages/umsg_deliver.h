@@ -66,8 +66,9 @@ enum class delivery {
 
 struct umessage_result {
     delivery code = delivery::failed;
-    std::string text;  // for the sender: why it failed, or to which outside address it went
-    int mid = 0;       // when it was stored
+    std::string text;        // for the sender: why it failed, or to which outside address it went
+    int mid = 0;             // when it was stored
+    bool disk_full = false;  // it failed for want of room, and may be taken later
 
     explicit operator bool() const { return code != delivery::failed; }
 };

@@ -25,12 +25,14 @@
 #include "federation/slave.h"
 #include "federation/slaves.h"
 #include "mail_news/email.h"
+#include "mail_news/nntp_server.h"
+#include "mail_news/pull.h"
+#include "mail_news/smtp_server.h"
 #include "mail_news/smtp_words.h"
 #include "pending/admin.h"
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "pending/federation.h"
-#include "pending/mail_news.h"
 #include "shell/kalto_watch.h"
 #include "shell/main_frame.h"
 #include "shell/shell.h"
@@ -116,7 +118,6 @@ void kalto_ini_load_done() {
     item_ini_loaded();
     nntp_ini_loaded();
     robot_ini_loaded();
-    check_email_ini_loaded();
     cmd_ini_loaded();
     sounds_init();
     gethostbyname_cache_free_all();

@@ -78,6 +78,7 @@ void cmd_reload_prefs(chan& c) {
 void cmd_restore_default_prefs(chan& c) {
     if (!local_check()) return;
     const bool saved = change_own_prefs(user_prefs_restore_defaults);
+    if (saved) check_email_prefs_updated(cmd_cur_uid(), user_state_get(host_id(), cmd_cur_uid()));
     if (c.client) return saved ? cmd_reload_prefs(c) : cmd_ok_lang(false, prefs_not_saved);
     cmd_prefs_outcome(saved, lang_get("Your preferences are back at their defaults"));
     cmd_prefs(c);

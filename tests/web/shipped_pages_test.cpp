@@ -16,6 +16,8 @@ const std::set<std::string> markup_variables = {
     "ok.htm message",
     "okclose.htm message",
     "prefs.htm play_sound_name",
+    "prefs_mail.htm ce_options",
+    "prefs_mail.htm ce_values",
     "update.htm update_code",
 };
 

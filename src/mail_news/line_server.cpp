@@ -1,0 +1,129 @@
+#include "mail_news/line_server.h"
+
+#include <algorithm>
+
+#include "base/emsg.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "base/safe.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "core/kalto.h"
+#include "core/tcplib.h"
+#include "mail_news/email.h"
+#include "web/lang.h"
+
+namespace {
+
+constexpr int most_accepts_per_pass = 64;  // a flood must leave time for those who are connected
+constexpr size_t waiting_output_bytes = 65536;
+constexpr size_t max_reply_bytes = 500;  // both protocols allow 512 with code and line end
+
+void refuse(const line_service& service, int fd, const std::string& reason) {
+    tcp_write(fd, str_format("%d %s\r\n", service.refusal_code, reason.c_str()));
+    socket_soft_close(fd);
+}
+
+bool is_allowed(int fd, setting patterns) {
+    return !ini_def(patterns) || lib_ip_from_match(fd, ini_get(patterns));
+}
+
+// Null when there is no room.
+chan* new_session(line_service& service, int port, int fd) {
+    std::erase_if(service.session_ids, [](int id) {
+        const chan* c = chan_find(id);
+        return !c || !c->is_open();
+    });
+    if (service.session_ids.size() >= service.most_sessions) {
+        emsg("Ran out of %s channels, probably too many (more than %d) simultaneous incoming connections\n",
+             service.name, static_cast<int>(service.most_sessions) - 1);
+        cmsg("New connection to port %d from %s, but closing since ran out of %s channels\n", port,
+             tcp_remoteip(fd).c_str(), service.name);
+        return nullptr;
+    }
+    chan* c = chan_new(chan_class::accepted);
+    if (c)
+        service.session_ids.push_back(c->id);
+    else
+        imsg("Rejecting %s connection - too many existing connections\n", service.name);
+    return c;
+}
+
+void admit(line_service& service, int port, int fd) {
+    if (!is_allowed(fd, service.allowed_from) || !is_allowed(fd, setting::connections_from))
+        return refuse(service, fd,
+                      str_format("%s (%s)", lang_get("Can't connect from your IP address"), tcp_remoteip(fd).c_str()));
+    chan* c = new_session(service, port, fd);
+    if (!c) return refuse(service, fd, lang_get("Rejecting connection - too many existing connections"));
+
+    chan_inc_tot_accepted();
+    c->type = service.type;
+    c->accepted = c->keep_alive = c->free_when_closed = true;
+    c->local_port = port;
+    service.begin(*c);
+    chan_set_socket(*c, fd);
+    chan_add(*c);
+    cmsg("New Connection [%d] to port %d from [%s]\n", c->id, port, chan_remote_ip(*c).c_str());
+    line_reply(*c, service.greeting_code, lib_host_name() + " " + kalto_program_name() + " " + kalto_program_version());
+}
+
+void accept_connections(chan& listener) {
+    line_service& service = *std::any_cast<line_service*>(listener.protocol_state);
+    kalto_set_cmd(str_format("Accept %s connection on port %d", service.name, listener.listen_port));
+    imsg("accept incoming %s connection\n", service.name);
+    for (int fd, count = 0; count < most_accepts_per_pass && (fd = tcp_accept(listener.fd)) >= 0; count++)
+        admit(service, listener.listen_port, fd);
+}
+
+bool takes_lines(const chan& c) {
+    return c.is_open() && c.keep_alive && !c.waiting && line_has_room(c);
+}
+
+}  // namespace
+
+chan& line_listener(line_service& service, int port) {
+    chan& listener = *chan_new(chan_class::always);
+    listener.type = chan_type::listen;
+    listener.listen_port = port;
+    listener.keep_alive = true;
+    listener.protocol_state = &service;
+    listener.on_read = accept_connections;
+    listener.on_close = [](chan& broken) { broken.free_when_closed = false; };
+    chan_add(listener);
+    return listener;
+}
+
+void line_serve(chan& c, bool (*handler)(chan&, const std::string& line)) {
+    if (!takes_lines(c)) return;
+    chan_lines(c, [handler](chan& same, const std::string& line) { return handler(same, line) && takes_lines(same); });
+}
+
+bool line_has_room(const chan& c) {
+    return chan_out_size(c) <= std::min(waiting_output_bytes, chan_max_in_bytes() / 2);
+}
+
+void line_reply(chan& c, int code, std::string_view text) {
+    e_printf(c, "%d %s\r\n", code, stringwidth(str_until(text, "\r\n"), max_reply_bytes).c_str());
+}
+
+size_t nntp_max_in() {
+    return 2 * size_t(std::max(ini_get_bytes(setting::max_file_size), 0)) + 100'000;
+}
+
+std::string too_large_reason() {
+    return lang_stringf("Article too large. Maximum allowed is %s", lib_bytes_string(nntp_max_in()).c_str());
+}
+
+bool incoming_text::add(std::string_view line) {
+    if (line == ".") return false;
+    if (too_large) return true;
+    if (line.starts_with('.')) line.remove_prefix(1);
+    bytes += line.size();
+    // The second limit is for one who sends nothing but line ends.
+    too_large = bytes >= nntp_max_in() || text.size() >= 2 * nntp_max_in();
+    if (too_large)
+        std::string().swap(text);
+    else
+        text.append(line).append("\n");
+    return true;
+}

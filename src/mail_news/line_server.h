@@ -1,0 +1,45 @@
+// line_server.h: what our mail and news servers have in common: admitting a connection, taking its lines no faster
+// than it takes the replies, and gathering a text that ends with a dot.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/setting.h"
+#include "core/chan.h"
+
+struct line_service {
+    const char* name;  // for the logs
+    chan_type type;
+    int greeting_code, refusal_code;
+    setting allowed_from;  // besides connections_from
+    size_t most_sessions;
+    void (*begin)(chan&);  // gives a new connection its protocol_state, and its read and drained callbacks
+
+    std::vector<int> session_ids = {};
+};
+
+// A listener for that port, without a socket yet. It stays until it is given to chan_free.
+chan& line_listener(line_service& service, int port);
+
+// Hands over the lines that have come. It stops while much output is waiting, while the channel waits for an answer
+// from elsewhere, after the last reply (keep_alive is off), and when the handler says false: so call it again from the
+// drained callback.
+void line_serve(chan& c, bool (*handler)(chan&, const std::string& line));
+bool line_has_room(const chan& c);  // for a further reply, or piece of one
+
+void line_reply(chan& c, int code, std::string_view text);  // always one line, whatever the text holds
+
+// ---- Texts
+
+size_t nntp_max_in();  // the bytes of a mail or an article, without its line ends
+std::string too_large_reason();
+
+struct incoming_text {
+    std::string text;  // with LF line ends; empty once it is too large
+    size_t bytes = 0;
+    bool too_large = false;
+
+    bool add(std::string_view line);  // as it came, with a doubled dot; false for the line that ends the text
+};

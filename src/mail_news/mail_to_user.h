@@ -1,0 +1,16 @@
+// mail_to_user.h: a received mail as an instant message, for one user or the members of a user group.
+#pragma once
+
+#include <string_view>
+
+#include "mail_news/mail_text.h"
+#include "mail_news/post_result.h"
+
+// `passes` is how often it has been through this kind of server already.
+constexpr int never_mail_again = 99;
+
+// With `force` he gets it even if he does not accept mail.
+post_result smtp_post_to_user(const received_mail& mail, int uid, std::string_view to_display, int passes, bool force);
+post_result smtp_post_to_user_group(const received_mail& mail, int ugid, int passes);  // ok when every member has it
+
+bool smtp_message_use_subject(std::string_view subject);  // not when it only says that this is a reply to us

@@ -1,0 +1,231 @@
+#include "mail_news/smtp_route.h"
+
+#include <algorithm>
+
+#include "base/emsg.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "base/safe.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "core/tollmere.h"
+#include "discussions/group_find.h"
+#include "discussions/group_index.h"
+#include "discussions/item_moderation.h"
+#include "discussions/member.h"
+#include "discussions/member_rights.h"
+#include "discussions/sub.h"
+#include "mail_news/email.h"
+#include "mail_news/ingest.h"
+#include "mail_news/mail_to_user.h"
+#include "mail_news/smtp_words.h"
+#include "user_groups/ugroup.h"
+#include "users/user_table.h"
+#include "web/lang.h"
+
+namespace {
+
+constexpr std::string_view user_group_prefix = "usergroup_", user_prefix = "user_";
+constexpr size_t log_piece_bytes = 16384;
+
+// ---- Addresses
+
+smtp_recipient nobody(std::string refusal) {
+    return {.refusal = std::move(refusal)};
+}
+
+smtp_recipient find_user_group(int ugid) {
+    if (!ini_true(setting::user_group_incoming_email))
+        return nobody("Incoming email to user groups is disabled on this server. Use the user_group_incoming_email "
+                      "setting to enable it.");
+    if (!ugroup_get(ugid)) return nobody(lang_stringf("Can't find user group number %d", ugid));
+    return {recipient_kind::user_group, ugid};
+}
+
+// Only for those whose name cannot be the local part of an address.
+smtp_recipient find_user_by_number(int uid) {
+    if (str_contains(uinfo_user(uinfo_find(host_id(), uid)), "@")) return {recipient_kind::user, uid};
+    return nobody(lang_stringf("Invalid email address - send to %susername@%s", ini_smtp_user_base().c_str(),
+                               kalto_domain().c_str()));
+}
+
+// The companion mail server wraps the domain of what it passes on to us: "...$.example.org.parlevo$...".
+std::string_view plain_domain(std::string_view domain) {
+    if (const size_t at = domain.find("$."); at != domain.npos) domain.remove_prefix(at + 2);
+    return str_until(domain.substr(0, domain.find(".parlevo$")), ">");
+}
+
+smtp_recipient find_by_name(const std::string& name, std::string_view domain) {
+    const Uinf* user = uinfo_find_name(host_id(), name);
+    if (!user) user = uinfo_find_name(host_id(), name + "-" + std::string(plain_domain(domain)));
+    if (user) return {recipient_kind::user, user->uid};
+    if (const auto group = group_find_nntp_title(name, false)) return {recipient_kind::discussion, group->gid};
+    return nobody(lang_stringf("Invalid user name (%s)", name.c_str()));
+}
+
+smtp_recipient find_local_part(const std::string& name, std::string_view domain) {
+    if (lib_stri_begins_with(name, user_group_prefix))
+        return find_user_group(str_to_int(name.substr(user_group_prefix.size())));
+    if (lib_stri_begins_with(name, user_prefix))
+        return find_user_by_number(str_to_int(name.substr(user_prefix.size())));
+    const text_halves ids = str_cut(name, '_');
+    if (!lib_is_number(ids.before) || !lib_is_number(ids.after)) return find_by_name(name, domain);
+    if (str_to_int(ids.before) != host_id()) return nobody(lang_get("Wrong host id"));
+    return {recipient_kind::discussion, str_to_int(ids.after)};
+}
+
+// ---- The mail
+
+struct incoming_mail {
+    chan& from;
+    const std::string& sender;
+    received_mail content;
+    smtp_header_flags flags = {};
+};
+
+void log_text(std::string_view text) {
+    if (!gmsg_log_enabled(log_id::email_in)) return;
+    while (!text.empty()) {
+        const size_t last_line_end = text.rfind('\n', log_piece_bytes);
+        const std::string piece(text.substr(0, last_line_end == text.npos ? log_piece_bytes : last_line_end + 1));
+        gmsg_data({log_id::email_in}, "%s", piece.c_str());
+        text.remove_prefix(piece.size());
+    }
+    gmsg_data2({log_id::email_in}, ".\n");
+}
+
+post_result ignored(std::string reason) {
+    imsg("%s\n", reason.c_str());
+    return post_refused(std::move(reason));
+}
+
+// What a program has sent, or what cannot be answered, may arrive but must not go out again by mail.
+int passes_so_far(const smtp_header_flags& flags) {
+    return flags.auto_responder || flags.empty_return_address ? never_mail_again
+                                                              : std::max(flags.loop_count.value_or(0), 0);
+}
+
+// A mail to many can come back from any of them.
+post_result check_for_many(const smtp_header_flags& flags) {
+    if (flags.loop_count)
+        return ignored(lang_stringf("Email ignored - can't post to discussions via email from within %s",
+                                    kalto_program_name().c_str()));
+    if (flags.auto_responder) return ignored(lang_get("Email ignored - probably from auto responder"));
+    return {};
+}
+
+// ---- Discussion groups
+
+bool asks_to_unsubscribe(const mail_text& mail) {
+    std::string_view rest = mail.body;
+    const std::string_view first_line = line_next(rest).value_or("");
+    return smtp_is_remove_line(mail_header(mail, "Subject")) ||
+           (smtp_is_remove_line(first_line) && str_trim(rest).empty());
+}
+
+void smtp_reply_unsubscribe(const std::string& address, const std::string& title) {
+    email_message(
+        ini_get(setting::email_from), address, lang_stringf("You have been unsubscribed from %s", title.c_str()),
+        lang_stringf("An email was received from you requesting an unsubscription to the\ndiscussion group "
+                     "\"%s\".\n\nYou will no longer receive any email copies of articles posted to this group.",
+                     title.c_str()));
+}
+
+void smtp_reply_unsubscribe_failed(const std::string& address, const std::string& title) {
+    email_message(ini_get(setting::email_from), address, lang_stringf("Request to unsubscribe from %s", title.c_str()),
+                  lang_stringf("An email was received from you requesting an unsubscription to the\ndiscussion group "
+                               "\"%s\".\n\nHowever, your email address (%s) is not currently registered for receiving "
+                               "email from this discussion.",
+                               title.c_str(), address.c_str()));
+}
+
+post_result unsubscribe(int gid, std::optional<member_struct> member, const std::string& address) {
+    const std::string title = group_just_title(host_id(), gid);
+    if (!member || !member->sendmail) {
+        smtp_reply_unsubscribe_failed(address, title);
+        return {};
+    }
+    member->sendmail = false;
+    if (!member_add(gid, *member)) return post_not_saved(lang_get("The change could not be saved"));
+    if (member->hid == host_id()) sub_set_email(member->uid, host_id(), gid, false);
+    smtp_reply_unsubscribe(address, title);
+    return {};
+}
+
+post_result check_may_post(int gid, const member_struct* member, const std::string& sender) {
+    enum { no_mail = 0, as_the_group_says = 1, open_groups_only = 2 };
+    const int allowed = ini_get_int(setting::allow_discussion_email_posts);
+    if (allowed == no_mail) return ignored(lang_get("Emailing into discussion groups is disabled."));
+    if (allowed == open_groups_only && !member2_can_post(gid, nullptr))
+        return ignored(lang_get("Emailing into that private discussion is prohibited. Admin can use the "
+                                "allow_discussion_email_posts setting to allow posting to it."));
+    if ((allowed == as_the_group_says || allowed == open_groups_only) && !member2_can_post(gid, member))
+        return ignored(
+            lang_stringf("Emailing into that discussion is prohibited from your email address (%s)", sender.c_str()));
+    return {};
+}
+
+post_result post_to_discussion(const incoming_mail& mail, int gid) {
+    if (post_result checked = check_for_many(mail.flags); !checked) return checked;
+    if (mail.flags.empty_return_address) return ignored(lang_get("Email ignored - empty reply-to address"));
+    const std::optional<member_struct> member = member_find_email_fix(gid, mail.sender);
+    if (asks_to_unsubscribe(mail.content.text)) return unsubscribe(gid, member, mail.sender);
+    if (post_result checked = check_may_post(gid, member ? &*member : nullptr, mail.sender); !checked) return checked;
+    return smtp_post_file2(mail.content, gid, {.source = article_source::mail, .from = &mail.from});
+}
+
+// ---- All recipients
+
+post_result post_to(const incoming_mail& mail, const smtp_recipient& to) {
+    if (to.kind == recipient_kind::discussion) return post_to_discussion(mail, to.id);
+    if (to.kind == recipient_kind::user)
+        return smtp_post_to_user(mail.content, to.id, to.local_part, passes_so_far(mail.flags), false);
+    if (post_result checked = check_for_many(mail.flags); !checked) return checked;
+    return smtp_post_to_user_group(mail.content, to.id, passes_so_far(mail.flags));
+}
+
+// Once somebody has it, another try would bring it to him twice: then the sender is told which one it has not reached.
+post_result post_to_all(const incoming_mail& mail, const std::vector<smtp_recipient>& recipients) {
+    std::string first_failure;
+    bool any_has_it = false, disk_refused = false;
+    for (const smtp_recipient& each : recipients) {
+        const post_result result = post_to(mail, each);
+        any_has_it |= result.ok;
+        disk_refused |= result.try_later;
+        if (!result && first_failure.empty())
+            first_failure = each.local_part + ": " + std::string(str_until(result.error, "\r\n"));
+    }
+    if (first_failure.empty()) return {};
+    return {.ok = false,
+            .try_later = disk_refused && !any_has_it,
+            .error = str_format("Failed to deliver message to all recipients (%s)", first_failure.c_str())};
+}
+
+}  // namespace
+
+smtp_recipient smtp_find_recipient(std::string_view address) {
+    const std::string prefix = ini_smtp_user_base();
+    if (!address.starts_with(prefix))
+        return nobody(lang_stringf("Invalid email address - should begin with %s", prefix.c_str()));
+    const text_halves halves = str_cut(address.substr(prefix.size()), '@');
+    if (!halves.found) return nobody(lang_get("Invalid email address - should contain an @"));
+    smtp_recipient found = find_local_part(std::string(halves.before), halves.after);
+    found.local_part = halves.before;
+    return found;
+}
+
+post_result smtp_post(chan& from, const smtp_envelope& envelope, std::string_view text) {
+    log_text(text);
+    incoming_mail mail{from, envelope.sender, mail_decode(text)};
+    if (item_check_mod_line(str_until(mail.content.text.body, "\r\n"), envelope.sender)) return {};
+
+    for (const std::string& header : mail.content.text.headers)
+        smtp_post_header_check(mail.flags, header_name(header), header_value(header));
+    mail.flags.empty_return_address |= envelope.sender.empty() || envelope.sender == "<>";
+    if (mail.flags.loop_count >= smtp_max_parlevo_count())
+        return ignored(
+            lang_stringf("Email ignored - forwarded too many times through %s", kalto_program_name().c_str()));
+    if (envelope.recipients.empty()) return post_refused(lang_get("Posting failed - no recipient"));
+    return envelope.recipients.size() == 1 ? post_to(mail, envelope.recipients[0])
+                                           : post_to_all(mail, envelope.recipients);
+}

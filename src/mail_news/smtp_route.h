@@ -1,0 +1,28 @@
+// smtp_route.h: whom an address of this server means, and what becomes of a mail to it: an instant message for a user
+// or the members of a user group; for a discussion group an article, or the end of the sender's copies by mail.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "mail_news/post_result.h"
+
+struct chan;
+
+enum class recipient_kind { user, user_group, discussion };
+
+struct smtp_recipient {
+    recipient_kind kind = recipient_kind::user;
+    int id = 0;
+    std::string local_part = {};
+    std::string refusal = {};  // not empty: it is nobody, and this is why
+};
+smtp_recipient smtp_find_recipient(std::string_view address);  // what follows the "<" of RCPT; any domain will do
+
+struct smtp_envelope {
+    std::string sender;
+    std::vector<smtp_recipient> recipients;
+};
+// It is ok only when every recipient has it. One who fails does not keep it from the others.
+post_result smtp_post(chan& from, const smtp_envelope& envelope, std::string_view text);
