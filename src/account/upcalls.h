@@ -2,6 +2,7 @@
 #pragma once
 
 #include "admin/admin_rights.h"
+#include "conversation/cmd_ugroup.h"
 #include "discussions/group_index.h"
 #include "mail_news/check_email.h"
 #include "mail_news/email.h"

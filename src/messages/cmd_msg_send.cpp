@@ -173,7 +173,7 @@ std::string send_do(chan& c) {
     if (is_draft) return cmd_save_draft(std::move(request));
     if (std::string reason = cmd_recipients_check(*recipients); !reason.empty()) return reason;
     if (waits) return send_later(std::move(request));
-    cmd_deliver_messages(&c, std::move(request), *recipients, finish_send);
+    cmd_deliver_messages(c, std::move(request), *recipients, finish_send);
     return "";
 }
 

@@ -1,6 +1,7 @@
 #include "messages/msg_recipients.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/emsg.h"
 #include "base/lib_mail.h"
@@ -98,8 +99,14 @@ std::string recipient_check(const umsg_recipient& who) {
 
 struct ugroup_walk {
     recipient_list& found;
+    size_t most;
+    std::set<std::tuple<int, int, std::string>> seen = {};
     std::vector<int> entered = {};  // groups may hold each other
     int members_left = ugroup_max_members_seen;
+
+    bool is_new(const umsg_recipient& who) {
+        return seen.emplace(who.hid, who.uid, who.uid == outside_uid ? str_lower(who.display) : "").second;
+    }
 
     bool add(int ugid, int depth) {
         if (lib_int_in_list(ugid, entered)) return true;
@@ -122,8 +129,8 @@ struct ugroup_walk {
             return true;
         }
         const umsg_recipient who{0, member.uid == outside_uid ? host_id() : member.hid, member.uid, member.display};
-        if (is_listed(found, who)) return true;
-        if (found.size() >= ugroup_max_recipients) return false;
+        if (!is_new(who)) return true;
+        if (found.size() >= most) return false;
         found.push_back(who);
         return true;
     }
@@ -244,6 +251,9 @@ std::string ugroup_send_check(int ugid, int hid, int uid) {
     return ugroup_can_send_to(ugid, hid, uid) ? "" : lang_get("You aren't allowed to send to the user group");
 }
 
-bool ugroup_add_recipients(int ugid, recipient_list& recipients) {
-    return ugroup_walk{recipients}.add(ugid, 1);
+bool ugroup_add_recipients(int ugid, recipient_list& recipients, size_t most) {
+    ugroup_walk walk{recipients, most};
+    for (const umsg_recipient& each : recipients)
+        if (each.group == 0) walk.is_new(each);
+    return walk.add(ugid, 1);
 }

@@ -40,5 +40,5 @@ std::string cmd_recipients_check(std::span<const umsg_recipient> recipients);  /
 
 std::string ugroup_send_check(int ugid, int hid, int uid);  // why that user may not send to it; else ""
 // Adds the members who receive and are not in the list yet, also those of groups within it. False when they are more
-// than ugroup_max_recipients, or the groups are too large or too deep to be walked; the list then has the first.
-bool ugroup_add_recipients(int ugid, recipient_list& recipients);
+// than `most`, or the groups are too large or too deep to be walked; the list then has the first.
+bool ugroup_add_recipients(int ugid, recipient_list& recipients, size_t most = ugroup_max_recipients);

@@ -27,6 +27,7 @@
 namespace {
 
 constexpr std::string_view host_command = "send_message";
+constexpr int max_hosts_asked = 50;  // at once for one send, each on a connection of its own; the rest is queued
 
 const char* delivery_text(delivery code) {
     switch (code) {
@@ -130,8 +131,12 @@ struct send_target {
 struct send_run {
     umessage_parameters request;
     recipient_list recipients;
-    std::function<void(const umessage_parameters&, const send_outcome&)> done;
+    send_done done;
+    std::string language = lang_current();
     std::vector<send_target> targets = {};
+    size_t next_target = 0;
+    int chan_id = 0;  // of the request that is parked for the answers of other servers, while it is
+    int asked = 0;    // how many of those
 };
 
 bool wants_no_own_copy(const umessage_parameters& request, const umsg_recipient& member) {
@@ -153,10 +158,10 @@ void find_targets(send_run& run) {
         const umsg_recipient& group = run.recipients[n];
         if (!is_our_group(group)) continue;
         const size_t before = served.size();
-        if (!ugroup_add_recipients(group.uid, served)) {
+        if (!ugroup_add_recipients(group.uid, served, ugroup_max_members)) {
             served.resize(before);
             const std::string reason =
-                lang_stringf("The user group is too large. Maximum allowed is %d", int(ugroup_max_recipients));
+                lang_stringf("The user group is too large. Maximum allowed is %d", int(ugroup_max_members));
             run.targets.push_back({group, n, 0, failure(reason)});
         }
         for (const umsg_recipient& member : std::span(served).subspan(before))
@@ -172,16 +177,17 @@ void address_to(umessage_parameters& request, const send_target& target) {
     request.to_filter = target.filter;
 }
 
-// Nothing when the result comes later, to the request that is parked on `c`.
-std::optional<umessage_result> deliver_one(chan* c, const std::shared_ptr<send_run>& run, int delivery_id) {
+// Nothing when the result comes later, to the request that is parked.
+std::optional<umessage_result> deliver_one(const std::shared_ptr<send_run>& run, int delivery_id) {
     const umessage_parameters& request = run->request;
     if (request.to_hid != host_id()) {
-        if (!c)
+        if (!run->chan_id || ++run->asked > max_hosts_asked)
             return remote_send_messagef_background(request)
                        ? umessage_result{delivery::offline, delivery_text(delivery::offline)}
                        : failure(lang_get("The message could not be queued for the other server"));
-        ask_host(request, c->id, delivery_id, [awaited = std::weak_ptr(run)](const web_result& result) {
-            if (awaited.expired()) return;  // the time is over, and the connection may wait for something else
+        ask_host(request, run->chan_id, delivery_id, [awaited = std::weak_ptr(run)](const web_result& result) {
+            if (awaited.expired() || !awaited.lock()->chan_id)
+                return;  // the time is over, and the connection may wait for something else
             wait_command_results(result.request_id, result.arg, result.ok, result.final, result.text);
         });
         return std::nullopt;
@@ -191,8 +197,8 @@ std::optional<umessage_result> deliver_one(chan* c, const std::shared_ptr<send_r
         return jabber_send_message(request.from_uid, request.address, request);
     const int number = icqm_num_from_email(request.address);
     if (number == 0) return local_send_messagef(request);
-    const umessage_result begun = icqm_send_message(request.from_uid, number, request, c ? c->id : 0, delivery_id);
-    return begun && c ? std::nullopt : std::optional(begun);
+    const umessage_result begun = icqm_send_message(request.from_uid, number, request, run->chan_id, delivery_id);
+    return begun && run->chan_id ? std::nullopt : std::optional(begun);
 }
 
 send_outcome outcome_of(const send_run& run) {
@@ -235,15 +241,44 @@ void await_answers(chan& c, const std::shared_ptr<send_run>& run) {
         for (int n = 0; send_target & each : run->targets)
             if ((answer.arg == n++ || answer.arg == every_target) && !each.result)
                 each.result = result_of_answer(answer);
-        if (is_complete(*run))
-            run->done(run->request, outcome_of(*run));
-        else
-            await_answers(c, run);
+        if (!is_complete(*run)) return await_answers(c, run);
+        run->chan_id = 0;
+        run->done(run->request, outcome_of(*run));
     });
 }
 
 bool may_take_time(const send_target& target) {
     return target.who.hid != host_id() || (target.who.uid == outside_uid && icqm_num_from_email(target.who.display));
+}
+
+std::shared_ptr<send_run> begin_run(umessage_parameters request, std::span<const umsg_recipient> recipients,
+                                    send_done done) {
+    const auto run = std::make_shared<send_run>(
+        send_run{std::move(request), recipient_list(recipients.begin(), recipients.end()), std::move(done)});
+    find_targets(*run);
+    return run;
+}
+
+// False when every target has been served or asked.
+bool deliver_some(const std::shared_ptr<send_run>& run, const turn& time) {
+    const lang_scope language(run->language);
+    umsg_deliver_log_only1(true, run->next_target > 0);
+    while (run->next_target < run->targets.size()) {
+        const int n = int(run->next_target++);
+        send_target& target = run->targets[n];
+        if (target.result) continue;
+        address_to(run->request, target);
+        if (std::optional<umessage_result> result = deliver_one(run, n)) target.result = std::move(result);
+        if (time.is_over()) break;
+    }
+    umsg_deliver_log_only1(false);
+    return run->next_target < run->targets.size();
+}
+
+void deliver_and_answer(chan& c, const std::shared_ptr<send_run>& run) {
+    cmd_change_in_turns(
+        c, [run](const turn& time) { return deliver_some(run, time); },
+        [run] { run->done(run->request, outcome_of(*run)); });
 }
 
 // ---- From another server
@@ -284,15 +319,15 @@ std::string host_request_check(const umessage_parameters& request, const umsg_re
 }
 
 // Members of a group who live on yet other servers are not waited for: the sender's server would give up first.
-void cmd_remote_send_message(chan&) {
+void cmd_remote_send_message(chan& c) {
     umessage_parameters request = request_from_host();
     const umsg_recipient to{form_find_int("is_ugroup") ? request.to_filter + 1 : 0, host_id(), form_find_int("touid"),
                             ""};
     std::string reason = host_request_check(request, to);
     if (reason.empty()) reason = cmd_parse_incoming_attachments(request);
     if (!reason.empty()) return answer_host(delivery::failed, reason);
-    cmd_deliver_messages(nullptr, std::move(request), {&to, 1},
-                         [](const auto&, const send_outcome& outcome) { answer_host(outcome.code, outcome.text); });
+    const auto answer = [](const auto&, const send_outcome& outcome) { answer_host(outcome.code, outcome.text); };
+    deliver_and_answer(c, begin_run(std::move(request), {&to, 1}, answer));
 }
 
 const host_command_table host_commands{
@@ -321,28 +356,27 @@ bool remote_send_messagef_background(const umessage_parameters& request) {
     return true;
 }
 
-void cmd_deliver_messages(chan* c, umessage_parameters request, std::span<const umsg_recipient> recipients,
-                          std::function<void(const umessage_parameters&, const send_outcome&)> done) {
-    const auto run = std::make_shared<send_run>(
-        send_run{std::move(request), recipient_list(recipients.begin(), recipients.end()), std::move(done)});
-    find_targets(*run);
-    // Parked before anybody is asked, since an answer may come at once.
-    const bool parked = c && std::ranges::any_of(run->targets, may_take_time);
-    if (parked) await_answers(*c, run);
+void cmd_deliver_messages(chan& c, umessage_parameters request, std::span<const umsg_recipient> recipients,
+                          send_done done) {
+    const std::shared_ptr<send_run> run = begin_run(std::move(request), recipients, std::move(done));
+    if (std::ranges::none_of(run->targets, may_take_time)) return deliver_and_answer(c, run);
 
-    umsg_deliver_log_only1(true);
-    for (int n = 0; n < std::ssize(run->targets); n++) {
-        send_target& target = run->targets[n];
-        if (target.result) continue;
-        address_to(run->request, target);
-        if (std::optional<umessage_result> result = deliver_one(c, run, n)) target.result = std::move(result);
-    }
-    umsg_deliver_log_only1(false);
+    run->chan_id = c.id;
+    await_answers(c, run);  // before anybody is asked, since an answer may come at once
+    turns_begin([run](const turn& time) {
+        if (deliver_some(run, time)) return true;
+        if (run->chan_id && is_complete(*run)) wait_command_results(run->chan_id, every_target, false, false, "");
+        return false;
+    });
+}
 
-    if (!parked)
+turn_work umsg_delivery_work(umessage_parameters request, std::span<const umsg_recipient> recipients, send_done done) {
+    return [run = begin_run(std::move(request), recipients, std::move(done))](const turn& time) {
+        if (deliver_some(run, time)) return true;
+        const lang_scope language(run->language);
         run->done(run->request, outcome_of(*run));
-    else if (c->waiting && is_complete(*run))
-        wait_command_results(c->id, every_target, false, false, "");
+        return false;
+    };
 }
 
 void cmd_send_icq_message_cb(int chan_id, int delivery_id, bool success, std::string_view text) {

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "messages/msg_recipients.h"
+#include "web/turns.h"
 
 struct chan;
 
@@ -25,11 +26,15 @@ struct send_outcome {
     std::vector<umsg_recipient> reached, missed;
 };
 
+using send_done = std::function<void(const umessage_parameters& request, const send_outcome& outcome)>;
+
 // The request brings the lists that the recipients are to see (umsg_set_recipients).
-// Parks the request of `c` until the other servers have answered, so `done` may run later; it writes the reply.
-// Without a connection nothing is waited for: what goes to other servers is queued.
-void cmd_deliver_messages(chan* c, umessage_parameters request, std::span<const umsg_recipient> recipients,
-                          std::function<void(const umessage_parameters& request, const send_outcome& outcome)> done);
+// Parks the request of `c` until all have their copy and the other servers have answered, so `done` may run later; it
+// writes the reply.
+void cmd_deliver_messages(chan& c, umessage_parameters request, std::span<const umsg_recipient> recipients,
+                          send_done done);
+// The same as work whose last turn calls `done`. Nothing is waited for: what goes to other servers is queued.
+turn_work umsg_delivery_work(umessage_parameters request, std::span<const umsg_recipient> recipients, send_done done);
 void cmd_send_icq_message_cb(int chan_id, int delivery_id, bool success, std::string_view text);
 
 // Stores the sender's own copy of what has reached these recipients, with the files if he keeps those.

@@ -43,6 +43,7 @@ struct reminder_list {
     int next_uid_to_search = 0;  // while the list is being gathered from the stores
     bool has_lost_a_write = false;
     bool is_at_work = false;  // in turns
+    turn_work sending;        // a delayed message that is on its way to many
 } reminders;
 
 // ---- The file
@@ -87,10 +88,10 @@ void gather_some() {
     if (next == 0 && !reminders.has_lost_a_write) write_version(version_complete);
 }
 
-// ---- When one is due. Each sender gives what went wrong, and whether anybody got the message.
+// ---- When one is due
 
 struct reminder_result {
-    bool delivered;
+    bool delivered;  // to anybody
     std::string trouble;
 };
 
@@ -100,27 +101,6 @@ reminder_result remind_owner(const umsg& reminder, umessage_parameters request) 
     request.second_time = reminder.second_time ? reminder.second_time : reminder.send_time;
     const umessage_result result = umessage_addf5(request);
     return {bool(result), result ? "" : result.text};
-}
-
-reminder_result send_delayed(const umsg& reminder, umessage_parameters request) {
-    const bool lacks_files = request.attachments.size() < reminder.attachments.size();
-    const recipient_list recipients = umsg_addressees(reminder);
-    for (const umsg_recipient& each : recipients) {
-        const bool is_our_group = each.group > 0 && each.hid == host_id();
-        const std::string refusal = is_our_group ? ugroup_send_check(each.uid, host_id(), reminder.owner_uid) : "";
-        if (!refusal.empty()) return {false, refusal};
-    }
-    bool delivered = false;
-    std::vector<std::string> troubles;
-    cmd_deliver_messages(nullptr, std::move(request), recipients, [&](const auto& sent, const send_outcome& outcome) {
-        delivered = !outcome.reached.empty();
-        if (!delivered || outcome.code == delivery::partial) troubles.push_back(outcome.text);
-        if (!delivered) return;
-        if (lacks_files) troubles.push_back(lang_get("Original message attachment has been deleted"));
-        if (const umessage_result copy = umsg_keep_sent_copy(sent, outcome.reached); !copy)
-            troubles.push_back(copy.text);
-    });
-    return {delivered, str_join(troubles, "\n")};
 }
 
 void tell_owner(const umsg& reminder, const reminder_result& result) {
@@ -137,46 +117,77 @@ void tell_owner(const umsg& reminder, const reminder_result& result) {
         wmsg("Reminder %d of user %d: %s\n", reminder.mid, reminder.owner_uid, result.trouble.c_str());
 }
 
+int repeat_of(const umsg& reminder) {
+    return reminder.repeat > 0 ? std::max(reminder.repeat, reminder_min_repeat_s) : 0;
+}
+
 // It leaves the list last: a crash in between repeats it rather than losing it.
-void send_reminder(const reminder_key& key) {
-    const Uinf* owner = uinfo_find(host_id(), key.uid);
-    const std::optional<umsg> reminder = owner ? umsg_read(key.uid, key.mid) : std::nullopt;
-    if (!reminder || reminder->type != umsg_type::reminder || reminder->trash) return;
-    if (reminder->arrival_time > time_now()) return reminder_add(key.uid, key.mid, reminder->arrival_time);
-
-    const lang_scope language(uinfo_gets(owner, user_text::language));
-    const int repeat = reminder->repeat > 0 ? std::max(reminder->repeat, reminder_min_repeat_s) : 0;
-    umessage_parameters request = umsg_as_request(*reminder);
-    request.reminder_created = reminder->reminder_of_message;
-    request.reminder_mid = repeat && reminder->reminder_of_message ? key.mid : 0;
-    const reminder_result result =
-        (reminder->reminder_of_message ? remind_owner : send_delayed)(*reminder, std::move(request));
-    if (!result.delivered || !result.trouble.empty()) tell_owner(*reminder, result);
-
-    if (repeat) {
+void finish(const reminder_key& key, const umsg& reminder, const reminder_result& result) {
+    if (!result.delivered || !result.trouble.empty()) tell_owner(reminder, result);
+    if (const int repeat = repeat_of(reminder)) {
         // Repetitions that fell due while the server was down are sent as one.
-        const time_t next = time_now() + repeat - (time_now() - reminder->arrival_time) % repeat;
+        const time_t next = time_now() + repeat - (time_now() - reminder.arrival_time) % repeat;
         umsg_set_read_time(key.uid, key.mid, next);  // should that fail, the old time gives the same grid
         reminder_add(key.uid, key.mid, next);
     } else if (result.delivered && !umsg_delete2(key.uid, key.mid, true)) {
         wmsg("Reminder %d of user %d was sent but could not be deleted, and may be sent again\n", key.mid, key.uid);
     }
+    reminder_del(key.uid, key.mid, key.due);
+}
+
+void send_delayed(const reminder_key& key, const umsg& reminder, umessage_parameters request) {
+    const recipient_list recipients = umsg_addressees(reminder);
+    for (const umsg_recipient& each : recipients) {
+        const bool is_our_group = each.group > 0 && each.hid == host_id();
+        const std::string refusal = is_our_group ? ugroup_send_check(each.uid, host_id(), reminder.owner_uid) : "";
+        if (!refusal.empty()) return finish(key, reminder, {false, refusal});
+    }
+    const auto done = [key, reminder](const umessage_parameters& sent, const send_outcome& outcome) {
+        if (outcome.reached.empty()) return finish(key, reminder, {false, outcome.text});
+        std::vector<std::string> troubles;
+        if (outcome.code == delivery::partial) troubles.push_back(outcome.text);
+        if (sent.attachments.size() < reminder.attachments.size())
+            troubles.push_back(lang_get("Original message attachment has been deleted"));
+        if (const umessage_result copy = umsg_keep_sent_copy(sent, outcome.reached); !copy)
+            troubles.push_back(copy.text);
+        finish(key, reminder, {true, str_join(troubles, "\n")});
+    };
+    reminders.sending = umsg_delivery_work(std::move(request), recipients, done);
+}
+
+void send_reminder(const reminder_key& key) {
+    const Uinf* owner = uinfo_find(host_id(), key.uid);
+    const std::optional<umsg> reminder = owner ? umsg_read(key.uid, key.mid) : std::nullopt;
+    const bool is_live = reminder && reminder->type == umsg_type::reminder && !reminder->trash;
+    if (!is_live || reminder->arrival_time > time_now()) {
+        if (is_live) reminder_add(key.uid, key.mid, reminder->arrival_time);
+        return reminder_del(key.uid, key.mid, key.due);
+    }
+
+    const lang_scope language(uinfo_gets(owner, user_text::language));
+    umessage_parameters request = umsg_as_request(*reminder);
+    request.reminder_created = reminder->reminder_of_message;
+    request.reminder_mid = repeat_of(*reminder) && reminder->reminder_of_message ? key.mid : 0;
+    if (reminder->reminder_of_message)
+        finish(key, *reminder, remind_owner(*reminder, std::move(request)));
+    else
+        send_delayed(key, *reminder, std::move(request));
 }
 
 // False when none is due.
-bool send_first() {
-    if (reminders.slot_of.empty()) return false;
-    const reminder_key first = reminders.slot_of.begin()->first;
-    if (first.due > time_now()) return false;
-    send_reminder(first);
-    reminder_del(first.uid, first.mid, first.due);
+bool send_first(const turn& time) {
+    if (!reminders.sending) {
+        if (reminders.slot_of.empty() || reminders.slot_of.begin()->first.due > time_now()) return false;
+        send_reminder(reminder_key(reminders.slot_of.begin()->first));
+    }
+    if (reminders.sending && !reminders.sending(time)) reminders.sending = nullptr;
     return true;
 }
 
 bool reminder_turn(const turn& time) {
     do {
         if (reminders.next_uid_to_search > 0) gather_some();
-        reminders.is_at_work = send_first() || reminders.next_uid_to_search > 0;
+        reminders.is_at_work = send_first(time) || reminders.next_uid_to_search > 0;
     } while (reminders.is_at_work && !time.is_over());
     return reminders.is_at_work;
 }
@@ -193,6 +204,7 @@ void reminder_init() {
 }
 
 void reminder_exit() {
+    if (reminders.sending) reminders.sending(turn());  // else those who have it would get it again
     reminders = {};
 }
 

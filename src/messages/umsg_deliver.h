@@ -89,7 +89,7 @@ constexpr log_list umsg_logs{log_id::messages, log_id::actions};
 
 void umsg_log_delivery(const umsg& message);
 // While it is on, only the first delivery writes its text into the messages log: for one send to many recipients.
-void umsg_deliver_log_only1(bool on);
+void umsg_deliver_log_only1(bool on, bool text_logged = false);
 
 // How the logs name people. An empty display is looked up.
 std::string umsg_log_user_short(int uid);

@@ -13,7 +13,6 @@
 
 namespace {
 
-
 struct {
     bool on = false;
     bool text_logged = false;
@@ -42,8 +41,8 @@ void log_heading(const umsg& m) {
 
 }  // namespace
 
-void umsg_deliver_log_only1(bool on) {
-    only_once = {.on = on};
+void umsg_deliver_log_only1(bool on, bool text_logged) {
+    only_once = {on, text_logged};
 }
 
 void umsg_log_delivery(const umsg& message) {

@@ -16,10 +16,6 @@ bool ugroup_can_take_talk(int, int, int, std::string_view) {
     return false;
 }
 
-void r_ugroup_adding(chan& c, bool) {
-    cmd_not_built(c);
-}
-
 namespace {
 
 const command_table commands{
@@ -48,22 +44,11 @@ const command_table commands{
     {chain::any_user, 45, "chat_list", match::either, cmd_not_built},
     {chain::any_user, 68, "r_chat_list", match::either, cmd_not_built},
     {chain::any_user, 70, "cmd_chat_say", match::either, cmd_not_built},
-    {chain::any_user, 78, "r_ugroup_adding", match::either, cmd_not_built},
     {chain::any_user, 88, "cmd_changes", match::either, cmd_not_built},
     {chain::any_user, 89, "cmd_nochanges", match::either, cmd_not_built},
     {chain::any_user, 90, "cmd_chat_idle", match::either, cmd_not_built},
     {chain::any_user, 91, "cmd_start_ignore", match::either, cmd_not_built},
     {chain::any_user, 92, "cmd_stop_ignore", match::either, cmd_not_built},
-    {chain::any_user, 97, "cmd_ugroups", match::either, cmd_not_built},
-    {chain::any_user, 98, "cmd_ugroup_list", match::either, cmd_not_built},
-    {chain::any_user, 99, "cmd_new_ugroup", match::either, cmd_not_built},
-    {chain::any_user, 100, "cmd_get_ugroup", match::either, cmd_not_built},
-    {chain::any_user, 101, "cmd_ugroup_save", match::either, cmd_not_built},
-    {chain::any_user, 102, "cmd_ugroup_send", match::either, cmd_not_built},
-    {chain::any_user, 103, "cmd_ugroup_list_save", match::either, cmd_not_built},
-    {chain::any_user, 104, "cmd_ugroup_search", match::either, cmd_not_built},
-    {chain::any_user, 105, "cmd_ugroup_join", match::either, cmd_not_built},
-    {chain::any_user, 106, "get_ugroup_members", match::either, cmd_not_built},
     {chain::local_user, 8, "chat_accept", match::exact, cmd_not_built},
     {chain::local_user, 9, "chat_delete", match::exact, cmd_not_built},
     {chain::local_user, 53, "save_chat_transcript", match::exact, cmd_not_built},

@@ -27,6 +27,3 @@ int talk_request_style(int talk_id);  // 0: the partner is asked as soon as the 
 // Pushes a request that has been queued to the recipient's desktop client.
 void cmd_send_talk_request(int from_hid, int from_uid, std::string_view from_display, int talk_id, int hid, int uid);
 bool ugroup_can_take_talk(int ugid, int from_hid, int from_uid, std::string_view from_display);  // one of its members
-
-// What the account pages ask
-void r_ugroup_adding(chan& c, bool as_admin);

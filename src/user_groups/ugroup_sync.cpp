@@ -227,7 +227,7 @@ void ugroups_join_list(const Uinf& user, std::string_view text, bool force) {
         const umember_list* list = ugroup_members_get(group->ugid);
         const uint32_t flags = list ? umember_default_flags(*list) : 0;
         if (!change_member(*group, user.hid, user.uid, uinfo_display(user), flags) ||
-            !user_ugroup_set(user.uid, group->hid, group->ugid, flags, group->name))
+            !user_ugroup_set(user.uid, group->hid, group->ugid, flags, group->name, false))
             emsg("User %d could not join user group %d\n", user.uid, group->ugid);
     }
     turns_begin(ugroup_work_queue);

@@ -398,14 +398,14 @@ std::optional<friend_entry> user_ugroup_find(int uid, int hid, int ugid) {
     return entry ? std::optional(*entry) : std::nullopt;
 }
 
-bool user_ugroup_set(int uid, int hid, int ugid, uint32_t flags, std::string_view name) {
+bool user_ugroup_set(int uid, int hid, int ugid, uint32_t flags, std::string_view name, bool first) {
     std::optional<friend_list> list = list_load(ugroups_file, uid);
     if (!list) return false;
     friend_entry entry = user_list2_create_entry(hid, ugid, flags, name);
     if (friend_entry* old = user_list_find(*list, hid, ugid))
         *old = std::move(entry);
     else
-        list->insert(list->begin(), std::move(entry));
+        list->insert(first ? list->begin() : list->end(), std::move(entry));
     return user_ugroups_save(uid, *list);
 }
 

@@ -105,6 +105,8 @@ constexpr size_t max_user_ugroups = 1000;
 friend_list user_ugroups_read(int uid);
 [[nodiscard]] bool user_ugroups_save(int uid, std::span<const friend_entry> list);  // the first max_user_ugroups
 std::optional<friend_entry> user_ugroup_find(int uid, int hid, int ugid);
-[[nodiscard]] bool user_ugroup_set(int uid, int hid, int ugid, uint32_t flags, std::string_view name);  // new: first
+// One that is new to his list comes first, or else last.
+[[nodiscard]] bool user_ugroup_set(int uid, int hid, int ugid, uint32_t flags, std::string_view name,
+                                   bool first = true);
 [[nodiscard]] bool user_ugroup_del(int uid, int hid, int ugid);
 [[nodiscard]] bool user_ugroups_change_hid(int uid, int old_hid, int new_hid);

@@ -1,0 +1,154 @@
+// User groups through the server: saving, rights, joining, sending, and what other servers say.
+#include "messages/message_site.h"
+
+namespace {
+
+class UserGroups : public testing::Test, protected message_site {
+protected:
+    void SetUp() override { ASSERT_TRUE(start() && dan.join()); }
+
+    // Through a desktop client. A row is "uid:rights", in the order remove, receive, see, send, find, view members,
+    // choose to receive, leave, change the group.
+    std::string save(test_user& user, int ugid, const std::string& name, std::vector<std::string> rows,
+                     form_fields more = {}) {
+        more.insert(more.end(), {{"ugid", std::to_string(ugid)}, {"ugroup_name", name}, {"v1", desktop_client}});
+        for (const std::string& row : rows) more.emplace_back("mv_" + row, "1:" + row + ":U" + row.substr(0, 1));
+        return user.send("cmd_ugroup_save", more).body;
+    }
+    std::string members(int ugid = 1) const {
+        return server.read("ugroups/u0xxxx/u0xx/" + std::to_string(ugid) + "/members.txt");
+    }
+    std::string file_of(const test_user& user, const char* name = "ugroups.dat") const {
+        return server.read("users/u0/" + std::to_string(user.uid) + "/" + name);
+    }
+    std::string write(test_user& from, const std::string& text) {
+        return page_after(
+            from, "u_send_message",
+            {{"to_hid", "1"}, {"to_uid", "1"}, {"to_group", "1"}, {"to_display", "G"}, {"message", text}});
+    }
+
+    test_user dan{server, "dan"};
+};
+
+TEST_F(UserGroups, AreStoredAndToldToTheirMembers) {
+    EXPECT_HAS(save(ann, 0, "Sales", {"2:011000000"}), "result success\r\nmessage 1");
+    const std::string numbers("\0\0\0\1\0\0\0\1\0\0\0\1\0\0\0\0\0\0\0\1\0\0\0\0", 24);
+    EXPECT_EQ(server.read("ugroups.dat"), std::string("\0\0\0\3\0\0\0\xE0Sales", 13).append(195, '\0') + numbers);
+    EXPECT_EQ(members(), "5\n1:0:1:New Members\n1:1:8510:ann\n1:2:3:U2\n");
+    EXPECT_HAS(file_of(bob), "\n1|1|3|0|0|Sales\n");
+    EXPECT_HAS(ann.send("cmd_get_ugroup", {{"ugid", "1"}, {"v1", desktop_client}}).body,
+               "member 1:2:U2:bob\r\nmember_options 1:1:0:1:0:0:0:0:0:1:1:1:1\r\n");
+
+    save(ann, 1, "Trade", {});
+    EXPECT_HAS(bob.send("cmd_ugroup_list").body, "Trade");
+    EXPECT_HAS(save(ann, 1, "Trade", {}, {{"cmd_ugroup_save", "cmd_ugroup_delete"}}),
+               "User Group Trade has been deleted");
+    EXPECT_EQ(file_of(bob) + members(), "100\n");
+    EXPECT_HAS(save(ann, 1, "Trade", {}), "That user group no longer exists (1)");
+}
+
+TEST_F(UserGroups, RefuseABadSaveAndStoreNothing) {
+    const std::tuple<const char*, form_fields, const char*> cases[] = {
+        {"", {}, "Must specify a name"},
+        {"x", {}, "Invalid name"},
+        {"a,b", {}, "Invalid name"},
+        {"ab\n1|9|8510|0|0|Mine", {}, "Invalid name"},
+        {"Fine", {{"change_creator", "4"}}, "New owner must be an existing member"},
+    };
+    for (const auto& [name, more, refusal] : cases) EXPECT_HAS(save(ann, 0, name, {"2:011000000"}, more), refusal);
+    EXPECT_FALSE(server.exists("ugroups.dat") || server.exists("ugroups"));
+}
+
+TEST_F(UserGroups, AreChangedByMembersAndStrangersOnlyAsTheirRightsSay) {
+    save(ann, 0, "Sales", {"2:011000100", "3:011000010"});
+    const std::string before = server.read("ugroups.dat") + members();
+    save(dan, 1, "Mine", {"4:011111111", "2:100000000"},
+         {{"change_creator", "2"}, {"cmd_ugroup_save", "cmd_ugroup_delete"}});
+    dan.send("r_ugroup_adding", {{"ugid", "1"}, {"c_i_1", "on"}, {"c_hid_1", "1"}, {"c_uid_1", "4"}});
+    EXPECT_HAS(dan.send("cmd_ugroup_join", {{"hid", "1"}, {"ugid", "1"}}).body, "Not allowed to join user group (1)");
+    EXPECT_LACKS(dan.send("cmd_get_ugroup", {{"ugid", "1"}}).body, "Sales");
+    EXPECT_LACKS(dan.send("cmd_ugroup_search").body, "Sales");
+    EXPECT_HAS(cid.send("get_ugroup_members", {{"ugid", "1"}}).body, "aren't allowed to view the members");
+    EXPECT_LACKS(bob.send("cmd_get_ugroup", {{"ugid", "1"}}).body, "U3");
+    EXPECT_HAS(write(bob, "Hello"), "allowed to send to the user group");
+    EXPECT_EQ(server.read("ugroups.dat") + members(), before);
+
+    save(bob, 1, "Mine", {"2:101111111", "3:100000000"});  // he may only stop receiving
+    save(cid, 1, "", {"3:100000000"});
+    EXPECT_EQ(members(), "5\n1:0:1:New Members\n1:1:8510:ann\n1:2:34:U2\n");
+    EXPECT_HAS(file_of(bob), "|34|0|0|Sales");
+}
+
+TEST_F(UserGroups, StayPersonalWhoeverElseSavesThem) {
+    save(bob, 0, "Family", {"3:010000000"});
+    ASSERT_TRUE(contains(file_of(bob), "|12606|")) << bob.last.body;
+    for (test_user* other : {&ann, &cid, &dan}) save(*other, 1, "Family", {});
+    EXPECT_EQ(file_of(cid), "");
+    EXPECT_HAS(cid.send("cmd_get_ugroup", {{"ugid", "1"}}).body, "You aren't allowed to view that user group");
+}
+
+TEST_F(UserGroups, AreFoundJoinedAndReceivedFromByChoice) {
+    save(ann, 0, "Chess club", {"0:011100000"}, {{"non_members_can_find", "on"}});
+    EXPECT_LACKS(bob.send("cmd_ugroup_search", {{"words", "chess golf"}, {"match_all", "on"}}).body, "Chess club");
+    EXPECT_HAS(bob.send("cmd_ugroup_search", {{"words", "1 golf"}}).body, "Chess club");
+    EXPECT_HAS(bob.send("cmd_ugroup_join", {{"hid", "1"}, {"ugid", "1"}}).body, "Chess club");
+    EXPECT_HAS(write(dan, "Too early"), "Nobody in the user group receives");
+
+    const form_fields row{{"c_i_1", "x"}, {"c_hid_1", "1"}, {"c_ugid_1", "1"}, {"c_receive_1", "on"}};
+    bob.send("cmd_ugroup_list_save", row);
+    write(dan, "Tonight at eight");
+    EXPECT_HAS(opened(bob, 1), "Tonight at eight");
+}
+
+TEST_F(UserGroups, MakeFriendsAndRestrictWhenTheyAskForIt) {
+    save(ann, 0, "Class", {"2:011000000", "3:011000000"},
+         {{"is_add_friends", "1"},
+          {"add_friends", "on"},
+          {"is_restricted_communication", "1"},
+          {"restricted_communication", "on"}});
+    EXPECT_HAS(file_of(bob, "friends.dat"), "|U3|cid");
+    EXPECT_LACKS(file_of(bob, "friends.dat"), "|bob");
+    write_to(bob, "dan", "Forbidden");
+    EXPECT_EQ(listed(dan), "");
+
+    ann.send("r_ugroup_adding",
+             {{"ugid", "1"}, {"c_i_1", "on"}, {"c_hid_1", "1"}, {"c_uid_1", "4"}, {"c_display_1", "Dan"}});
+    EXPECT_HAS(file_of(bob, "friends.dat"), "|Dan|dan");
+    save(ann, 1, "Class", {"2:100000000", "4:100000000"});
+    write_to(bob, "dan", "Free again");
+    EXPECT_EQ(listed(dan), "1");
+}
+
+TEST_F(UserGroups, OfAnotherServerNeverComeIntoSightUnasked) {
+    const auto tell = [&](const char* flags, const char* name) {
+        return server
+            .post({{"cmd", "host_cmd"},
+                   {"host_id", "2"},
+                   {"host_cmd", "umember_sub_set"},
+                   {"uid", "1"},
+                   {"ugid", "7"},
+                   {"flags", flags},
+                   {"name", name}})
+            .body;
+    };
+    EXPECT_EQ(tell("14", "Club\n1|1|8510|0|0|Mine"), "1 OK\r\n");
+    EXPECT_EQ(file_of(ann), "100\n2|7|12|0|0|Club\n");
+    tell("1", "Club");
+    EXPECT_EQ(file_of(ann), "100\n");
+}
+
+TEST_F(UserGroups, ReachMoreMembersThanOneTurnServes) {
+    std::string rows = "5\n1:0:1:New Members\n1:1:8510:ann\n";
+    for (int n = 0; n < 1200; n++) rows += "1:-3:1:m" + std::to_string(n) + "@far.example\n";
+    save(ann, 0, "Many", {});
+    ASSERT_EQ(server.stop(), 0);
+    server.write("ugroups/u0xxxx/u0xx/1/members.txt", rows + "1:2:1:Bob\n");
+    ASSERT_TRUE(server.start() && ann.login() && bob.login());
+    EXPECT_HAS(write(ann, "To all"), "m0@far.example");  // no mail leaves this site
+    EXPECT_HAS(opened(bob, 1), "To all");
+    const std::string page = ann.get("cmd=cmd_get_ugroup&ugid=1&from=1200").body;
+    EXPECT_HAS(page, "1201 to 1202 of 1202");
+    EXPECT_LACKS(page, "m5@far");
+}
+
+}  // namespace
