@@ -1,6 +1,6 @@
 # packages.sh: what the machine needs, and how it gets it. Read by run.sh, test.sh and bench/run.sh.
 
-build_packages="g++ cmake ninja-build libssl-dev libcrypt-dev"
+build_packages="g++ cmake ninja-build libssl-dev libcrypt-dev libiksemel-dev"
 test_packages="libgtest-dev python3 curl openssl procps util-linux mount"
 browser_packages="chromium-headless-shell fonts-dejavu-core"
 # For tests/peers/. The servers are only unpacked (tests/peers/fetch.sh): installed, they would bring users and

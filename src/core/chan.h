@@ -117,6 +117,7 @@ struct chan {
     byte_queue input;            // the read callback drops what it has used
     byte_queue output;           // only chan_send adds to it
     bool secret_output = false;  // while set, the tcp_data log gets only the size of what is sent
+    bool secret_input = false;   // and of what is received
     bool sending() const { return !output.empty(); }
     bool ssl = false;                    // the connection runs, or is to run, over SSL
     std::unique_ptr<tcp_ssl> ssl_state;  // from the start of the handshake to the close notification

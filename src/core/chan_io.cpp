@@ -25,7 +25,7 @@ int write_some(chan& c, std::string_view bytes, bool closing) {
     return c.ssl_state ? tcp_ssl_write(*c.ssl_state, bytes) : tcp_write(c.fd, bytes, closing);
 }
 
-void log_traffic(const chan& c, const char* verb, std::string_view bytes, bool secret = false) {
+void log_traffic(const chan& c, const char* verb, std::string_view bytes, bool secret) {
     if (!chan_log_data(c) || !gmsg_log_enabled(log_id::tcp_data)) return;
     int length = static_cast<int>(bytes.size());
     cdmsg("Channel [%d] %s %d bytes {%.*s}\n", c.id, verb, length, secret ? 0 : length, bytes.data());
@@ -131,7 +131,7 @@ bool chan_readin(chan& c) {
         std::string_view bytes(buffer.data(), count);
         c.last_activity = c.last_read = time_now();
         c.input.append(bytes);
-        log_traffic(c, "received", bytes);
+        log_traffic(c, "received", bytes, c.secret_input);
     }
     return true;
 }

@@ -619,7 +619,7 @@ constexpr ini_row all[] = {
     {NAMED(jabber_resend_status_interval), time, "4 minutes", "",
      "How often our users' presence is sent to the gateways again, so that they keep them logged in. Less than a minute never does."},
     {NAMED(icq_enabled), boolean, "false", "",
-     "Whether old ICQ clients can connect to this server. It works only while jabber_gateways_enabled is false."},
+     "Whether this server itself logs its users in to their ICQ accounts. It works only while jabber_gateways_enabled is false, and switching it on takes a restart."},
     {NAMED(nntp_extra_ports), text, "", "1119,8119",
      "Further ports for news readers, at most 10, separated by commas."},
     {NAMED(remove_deleted_friends), boolean, "true", "",

@@ -32,7 +32,7 @@
 
 namespace {
 
-constexpr size_t max_sender_display_bytes = 99, max_sent_copy_display_bytes = 999;
+constexpr size_t max_sent_copy_display_bytes = 999;
 
 // Why a delivery is not made, for the sender.
 using refusal = std::optional<std::string>;
@@ -192,8 +192,9 @@ void copy_people(const umessage_parameters& request, umsg& m) {
     };
     m.from_hid = request.from_hid;
     m.from_uid = request.from_uid;
-    m.from_display = utf8_cut(request.from_display,
-                              request.type == umsg_type::sent ? max_sent_copy_display_bytes : max_sender_display_bytes);
+    m.from_display =
+        utf8_cut(request.from_display,
+                 request.type == umsg_type::sent ? max_sent_copy_display_bytes : umessage_max_sender_display_bytes);
     m.from_username = request.from_username;
     m.real_to_hid = list_or(request.real_to_hid, request.to_hid);
     m.real_to_uid = list_or(request.real_to_uid, m.owner_uid);

@@ -8,6 +8,7 @@
 
 constexpr size_t umessage_max_text_bytes = 20'000;
 constexpr size_t umessage_max_attachment_name_bytes = 1'000;  // all names of one message together
+constexpr size_t umessage_max_sender_display_bytes = 99;      // a longer one is cut
 
 enum class broadcast_kind { none = 0, logged_in = 1, existing = 2, existing_and_future = 3, future = 4 };
 enum class transcript_kind { none = 0, talk = 1, chat_room = 2, automated = 3 };

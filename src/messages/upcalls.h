@@ -2,9 +2,11 @@
 #pragma once
 
 #include "admin/admin_rights.h"
+#include "gateways/icqm.h"
+#include "gateways/icqm_messages.h"
+#include "gateways/jabber_messages.h"
 #include "mail_news/email.h"
 #include "mail_news/mime_writer.h"
 #include "mail_news/smtp_words.h"
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"
-#include "pending/federation.h"

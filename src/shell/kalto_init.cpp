@@ -34,16 +34,18 @@
 #include "federation/link_groups.h"
 #include "federation/slave.h"
 #include "federation/slaves.h"
+#include "gateways/icqm.h"
+#include "gateways/jabber.h"
 #include "hosts/hosts.h"
 #include "hosts/must_tell.h"
 #include "messages/reminder.h"
+#include "messages/umsg.h"
 #include "messages/umsg_change.h"
 #include "pending/admin.h"
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"
 #include "pending/discussions.h"
-#include "pending/federation.h"
 #include "shell/kalto_notice.h"
 #include "shell/kalto_watch.h"
 #include "shell/shell.h"
@@ -272,7 +274,6 @@ bool kalto_init(bool detach) {
     start_modules(!vars.is_running);
     kalto_check_disk_space(true);
     if (last_run_died) kalto_check_crash_message();
-    icqm_init_test();
     hosts_reload_from_slaves();
     pmsg("Initialisation Complete. Server running at %s\n", kalto_ref().c_str());
 

@@ -24,6 +24,7 @@
 #include "federation/hosts_rebuild.h"
 #include "federation/slave.h"
 #include "federation/slaves.h"
+#include "gateways/jabber.h"
 #include "mail_news/email.h"
 #include "mail_news/nntp_server.h"
 #include "mail_news/pull.h"
@@ -32,7 +33,6 @@
 #include "pending/admin.h"
 #include "pending/client.h"
 #include "pending/conversation.h"
-#include "pending/federation.h"
 #include "shell/kalto_watch.h"
 #include "shell/main_frame.h"
 #include "shell/shell.h"
@@ -121,7 +121,6 @@ void kalto_ini_load_done() {
     cmd_ini_loaded();
     sounds_init();
     gethostbyname_cache_free_all();
-    icqm_ini_loaded();
     uinfo_ext_auth_fields_init();
     user_auth_translate_init();
     jabber_ini_loaded();

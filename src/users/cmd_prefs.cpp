@@ -111,7 +111,7 @@ void cmd_prefs(chan&) {
     user_tpl_set_prefs2(uid);
     check_email_tpl_set(uid, false);
     user_tpl_set_show_features(uid);
-    tpl_set_callback([uid] { jabber_transports_tpl_cb(uid); });
+    gateways_prefs_tpl_set(uid);
     set_gateway_texts();
     tpl_show("prefs.htm");
 }

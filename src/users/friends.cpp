@@ -325,8 +325,7 @@ void user_reload_friends(int uid) {
 }
 
 void user_friends_changed(int uid) {
-    icqm_user_friends_changed(uid);
-    jabber_user_friends_changed(uid);
+    gateways_user_friends_changed(uid);
 }
 
 bool user_friends_change_hid(int uid, int old_hid, int new_hid) {
@@ -345,10 +344,8 @@ bool user_friends_change_hid(int uid, int old_hid, int new_hid) {
 }
 
 int friend_state_get(int uid, int friend_hid, int friend_uid, std::string_view address) {
-    if (friend_uid != address_only_uid) return user_state_get(friend_hid, friend_uid);
-    if (const int state = jabber_get_state(uid, address); state != presence_unknown) return state;
-    const int icq_number = icqm_num_from_email(address);
-    return icq_number ? icqm_get_state(uid, icq_number) : presence_offline;
+    if (friend_uid == address_only_uid) return gateways_contact_state(uid, address);
+    return user_state_get(friend_hid, friend_uid);
 }
 
 std::string cmd_friend_data_msg2(int hid, int uid, std::string_view display, std::string_view full_name,

@@ -76,11 +76,6 @@ void announce(const loggedin_entry& entry) {
                     user_value_get(entry.uid, preference));
 }
 
-void start_gateways(int uid) {
-    icqm_user_login(uid);
-    jabber_user_login(uid);
-}
-
 loggedin_entry& reactivate(std::unique_ptr<loggedin_entry> image, const Uinf& user) {
     imsg("User  re-login %d %d %s\n", user.uid, user.uid, uinfo_user(user).c_str());
     gmsg({log_id::users, log_id::actions}, "Re-activating login of %s (%s)", uinfo_display(user).c_str(),
@@ -90,7 +85,7 @@ loggedin_entry& reactivate(std::unique_ptr<loggedin_entry> image, const Uinf& us
     announce(entry);
     friend_updates(entry.uid, true);
     user_loggedin_now_give_broadcasts(entry.uid);
-    start_gateways(entry.uid);
+    gateways_user_login(entry.uid);
     return entry;
 }
 
@@ -167,7 +162,7 @@ loggedin_entry& user_login_complete(const Uinf& user, std::string_view password,
     user_update_last_online_real(entry.uid);
     umsg_summary_logged_in(entry.uid);
     umsg_del_old_now(entry.uid, false);
-    start_gateways(entry.uid);
+    gateways_user_login(entry.uid);
     return entry;
 }
 
@@ -274,8 +269,7 @@ void user_logout(loggedin_entry* entry) {
     user_clear_chans(hid, uid, false);
     sessions.erase(uid);
     user_update_last_online_real(uid);
-    icqm_user_logout(uid);
-    jabber_user_logout(uid);
+    gateways_user_logout(uid);
 }
 
 void user_logout2(int hid, int uid) {

@@ -44,8 +44,7 @@ void user_state_changed(int old_state, int new_state) {
 
 void tell_mailboxes_and_gateways(int uid, int old_state, int new_state) {
     check_email_state_change(uid, old_state, new_state);
-    icqm_user_set_state(uid, new_state);
-    jabber_user_state_set(uid, new_state);
+    gateways_user_state_set(uid, new_state);
 }
 
 void tell_from_record(const Uinf& user, int state, int seconds_ago) {

@@ -54,7 +54,8 @@ constexpr form_pref icq_account[] = {{"icq_enabled"}, {"icq_number"}, {"icq_pass
 
 void read_field(pref_set& prefs, const pref_row& row, std::string_view prefix, bounds number) {
     const std::string field = std::string(prefix) + row.name;
-    if (!form_def("is_" + field)) return;
+    // No page shows a stored password, so its field has no marker: left empty, it changes nothing.
+    if (!form_def("is_" + field) && !(row.type == pref_type::password && form_def(field))) return;
     if (row.type == pref_type::flag)
         user_pref_set_num(prefs, row.position, form_def(field) ? "true" : "false");
     else if (row.type == pref_type::number)

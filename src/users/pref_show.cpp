@@ -18,6 +18,7 @@ namespace {
 
 std::string value_for_template(int uid, std::string_view name, const char* when_on) {
     const pref_row* row = pref_find(name);
+    if (row && row->type == pref_type::password) return "";
     if (!row || row->type != pref_type::flag) return user_value_get(uid, name);
     return user_value_true(uid, name) ? when_on : "";
 }

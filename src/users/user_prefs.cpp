@@ -194,9 +194,7 @@ void user_prefs_restore_defaults(pref_set& prefs) {
 
 bool user_prefs_save(const pref_set& prefs) {
     if (!prefs_write(prefs)) return false;
-    if (prefs.uid == site_defaults_uid) return true;
-    icqm_user_prefs_changed(prefs.uid);
-    jabber_user_prefs_changed(prefs.uid);
+    if (prefs.uid != site_defaults_uid) gateways_user_prefs_changed(prefs.uid);
     return true;
 }
 

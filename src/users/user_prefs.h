@@ -65,7 +65,8 @@ std::string user_get_default_pref_value(std::string_view name);  // the site's; 
 // A field of the current user's record, or of his permission group's; a flag is "checked" or "". Nothing without a
 // user, or when no field has that name.
 std::optional<std::string> user_get_user_value(std::string_view field);
-// A variable for each preference, named like it. A flag is "checked" or ""; play_sound_name is a list of <option>s.
+// A variable for each preference, named like it. A flag is "checked" or ""; play_sound_name is a list of <option>s;
+// a password is "".
 void user_tpl_set_prefs2(int uid);
 // A row callback with the site's defaults, those for both first, then the browser's and the desktop client's:
 // its variables are listed in default_prefs.htm. Passwords have no row.

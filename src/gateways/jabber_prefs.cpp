@@ -1,0 +1,115 @@
+#include "gateways/jabber_prefs.h"
+
+#include <algorithm>
+
+#include "base/lib_encode.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "gateways/jabber_register.h"
+#include "gateways/jabber_stanza.h"
+#include "gateways/jabber_transports.h"
+#include "users/user_prefs.h"
+#include "users/user_rights.h"
+#include "users/user_table.h"
+#include "web/form.h"
+#include "web/lang.h"
+#include "web/request.h"
+#include "web/tpl.h"
+
+namespace {
+
+constexpr int fields_per_account = 5;
+
+struct sign_up_page {
+    const char* name;
+    bool is_prefix;
+    const char* address;
+};
+
+constexpr sign_up_page sign_up_pages[] = {
+    {"ICQ", false, "https://icq.example.net/sign-up"},
+    {"MSN", false, "https://msn.example.net/sign-up"},
+    {"Yahoo", true, "https://yahoo.example.net/sign-up"},
+    {"AIM", true, "https://aim.example.net/sign-up"},
+};
+
+// By transport_status.
+constexpr const char* status_words[] = {lang_mark("Not Connected"), lang_mark("Connecting..."), lang_mark("Connected")};
+
+const char* sign_up_address(std::string_view gateway_name) {
+    for (const sign_up_page& page : sign_up_pages)
+        if (page.is_prefix ? lib_stri_begins_with(gateway_name, page.name) : equal_nocase(gateway_name, page.name))
+            return page.address;
+    return "";
+}
+
+std::string jabber_tidy_suffix(std::string_view suffix) {
+    return str_replace(suffix, "@", "_");
+}
+
+jabber_account as_configured(jabber_account account) {
+    if (const jabber_transport* gateway = jabber_transport_find_suffix(account.suffix)) {
+        account.domain = gateway->domain;
+        account.name = gateway->name;
+        account.subscribe_all = gateway->subscribe_all;
+    }
+    return account;
+}
+
+}  // namespace
+
+bool jabber_user_allowed(int uid) {
+    const Uinf* user = uinfo_find(host_id(), uid);
+    return user_can_use_jabber_gateways(user) && jabber_username_ok(uinfo_user(user));
+}
+
+std::vector<jabber_account> jabber_get_user_prefs(int uid) {
+    if (!jabber_user_allowed(uid)) return {};
+    const std::vector<std::string> field = lib_fields_decode(user_value_get(uid, "jabber_gateways"), '|');
+    const int step = field.empty() ? 0 : str_to_int(field[0]);
+    if (step < fields_per_account) return {};
+
+    std::vector<jabber_account> accounts;
+    // What stands behind the last "|" is no field: it is empty, or was cut off by the preference's limit.
+    for (size_t at = 1; at + fields_per_account < field.size(); at += step) {
+        jabber_account each = as_configured({field[at], field[at + 1], field[at + 2], field[at + 3], field[at + 4]});
+        const auto same_gateway = [&](const jabber_account& other) { return equal_nocase(other.domain, each.domain); };
+        if (!each.domain.empty() && std::ranges::none_of(accounts, same_gateway)) accounts.push_back(std::move(each));
+    }
+    return accounts;
+}
+
+void jabber_transports_tpl_cb(int uid) {
+    for (const jabber_transport& gateway : jabber_transports()) {
+        const transport_user* entry = jabber_transport_find_uid_by_suffix(uid, gateway.suffix);
+        tpl_set("tr_description", lang_oget(gateway.name));
+        tpl_set("tr_create_ref", sign_up_address(gateway.name));
+        tpl_set("tr_suffix", jabber_tidy_suffix(gateway.suffix));
+        tpl_set("tr_address_end", gateway.suffix);
+        tpl_set("tr_user_text", lang_oget(gateway.user_label));
+        tpl_set("tr_pass_text", lang_oget(gateway.password_label));
+        tpl_set("tr_user", entry ? entry->account : "");
+        tpl_set("tr_pass", "");
+        tpl_set("tr_status", entry ? lang_get(status_words[int(entry->status)]) : "");
+        const bool has_failed = entry && entry->status == transport_status::not_connected;
+        tpl_set("tr_status2", has_failed ? jabber_transport_user_fail_login_msg(*entry) : "");
+        tpl_show_cb();
+    }
+}
+
+std::string jabber_parse_form_values() {
+    const std::vector<jabber_account> stored = jabber_get_user_prefs(cmd_cur_local_uid());
+    std::string accounts;
+    for (const jabber_transport& gateway : jabber_transports()) {
+        const std::string field = "tr_" + jabber_tidy_suffix(gateway.suffix);
+        const std::string account = form_find(field + "_user");
+        if (account.empty()) continue;
+        std::string password = form_find(field + "_pass");
+        for (const jabber_account& old : stored)
+            if (password.empty() && equal_nocase(old.suffix, gateway.suffix) && old.account == account)
+                password = old.password;
+        accounts += "|" + lib_string_encode(gateway.suffix) + "||" + lib_string_encode(account) + "|" +
+                    lib_string_encode(password) + "|";
+    }
+    return accounts.empty() ? "" : std::to_string(fields_per_account) + "|" + accounts;
+}

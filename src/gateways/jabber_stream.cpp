@@ -1,0 +1,377 @@
+#include "gateways/jabber_stream.h"
+
+#include <algorithm>
+#include <list>
+
+#include "base/emsg.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "base/lib_time.h"
+#include "base/outside.h"
+#include "base/safe.h"
+#include "core/chan.h"
+#include "core/ini.h"
+#include "core/kalto.h"
+#include "core/tcplib.h"
+#include "core/web_out.h"
+#include "gateways/gateway_listen.h"
+#include "gateways/jabber_stanza.h"
+#include "gateways/jabber_transports.h"
+#include "web/lang.h"
+
+namespace {
+
+constexpr int standard_port = 5269;
+constexpr size_t key_length = 50;
+constexpr std::pair<const char*, const char*> required_namespaces[] = {
+    {"xmlns", "jabber:server"},
+    {"xmlns:db", "jabber:server:dialback"},
+};
+
+// The protocol_state of a stream's channel.
+struct jabber_info {
+    chan* channel;
+    bool outgoing;
+    std::shared_ptr<xml_reader> reader;
+    std::string remote_host;  // the domain that we called; else the one that the peer claims to be
+    std::string stream_id;    // chosen by the side that accepted
+    std::string dialback_key = {};
+    bool header_sent = false;
+    bool verified = false;
+};
+
+struct jabber_to_send {
+    time_t expiry;
+    std::string host;
+    xml_element stanza;
+};
+
+jabber_handler stanza_handler = nullptr;
+std::vector<int> server_chans;                  // channel ids
+std::list<jabber_to_send> server_send_pending;  // oldest first
+int listener_id = 0;
+int listener_port = 0;  // also one that could not be had: it is not tried again
+
+// ---- The streams
+
+jabber_info& info_of(chan& c) {
+    return std::any_cast<jabber_info&>(c.protocol_state);
+}
+
+// Not once either side has begun to close it.
+bool is_in_use(const chan& c) {
+    return c.keep_alive && (c.is_open() || c.lookup_pending);
+}
+
+jabber_info* find_stream(std::string_view host, const std::function<bool(const jabber_info&)>& fits) {
+    for (const int id : server_chans) {
+        chan* c = chan_find(id);
+        if (c && is_in_use(*c) && equal_nocase(info_of(*c).remote_host, host) && fits(info_of(*c))) return &info_of(*c);
+    }
+    return nullptr;
+}
+
+jabber_info* find_outgoing(std::string_view host) {
+    return find_stream(host, &jabber_info::outgoing);
+}
+
+std::string jabber_create_dialback_or_id_key() {
+    std::string key;
+    while (key.size() < key_length) key += "0123456789ABCDEF"[lib_randn(16)];
+    return key;
+}
+
+// Whole elements are traced in place of the bytes, in which a secret could be split over two reads.
+void trace(const jabber_info& stream, const char* direction, const xml_element& element) {
+    if (!log_debug() && !gmsg_log_enabled(log_id::tcp_data)) return;
+    const std::string line = str_format("[%d] Jabber %s %s (%s):\n%s\n", stream.channel->id, direction,
+                                        chan_remote_host(*stream.channel).c_str(), stream.remote_host.c_str(),
+                                        jabber_masked(element).c_str());
+    dmsg("%s", line.c_str());
+    cdmsg("%s", line.c_str());
+}
+
+bool jabber_send(const jabber_info& stream, const xml_element& element) {
+    trace(stream, "out", element);
+    return chan_send(*stream.channel, xml_to_text(element));
+}
+
+void send_header(jabber_info& stream) {
+    xml_element header{"stream:stream", {{"xmlns:stream", "http://etherx.jabber.org/streams"}}};
+    for (const auto& [name, value] : required_namespaces) xml_set(header, name, value);
+    if (!stream.outgoing) xml_set(header, "id", stream.stream_id);
+    trace(stream, "out", header);
+    stream.header_sent = chan_send(*stream.channel, xml_start_tag(header));
+}
+
+// The channel closes when this has gone out.
+void jabber_error(const jabber_info& stream, const std::string& text) {
+    imsg("Closing jabber stream %d: %s\n", stream.channel->id, text.c_str());
+    chan_printf(*stream.channel, "<stream:error>%s; connection closed.</stream:error>\n", text.c_str());
+    stream.channel->keep_alive = false;
+}
+
+void jabber_s_read(chan& c);
+
+jabber_info& add_stream(chan& c, bool outgoing, std::string_view host) {
+    c.type = outgoing ? chan_type::jabber_server_incoming : chan_type::jabber_server_outgoing;
+    c.on_read = jabber_s_read;
+    c.on_close = [](chan& closed) { std::erase(server_chans, closed.id); };
+    c.keep_alive = c.secret_input = c.secret_output = true;
+    c.protocol_state = jabber_info{&c, outgoing, xml_reader_new(chan_max_in_bytes()), std::string(host),
+                                   outgoing ? "" : jabber_create_dialback_or_id_key()};
+    server_chans.push_back(c.id);
+    return info_of(c);
+}
+
+// Strangers and users can name a domain, but only the settings can name a port.
+void jabber_server_connect(std::string_view host) {
+    if (host.empty() || str_contains(host, ":") || equal_nocase(host, jabber_domain())) return;
+    chan* c = chan_new(chan_class::outgoing);
+    if (!c) return;
+    chan_add(*c);
+    if (chan_tcp_openx(*c, jabber_server_host_fix(host), standard_port, false))
+        return send_header(add_stream(*c, true, host));
+    dmsg("failed to connect to %s\n", std::string(host).c_str());
+    chan_free(*c);
+}
+
+// ---- Stanzas that wait
+
+// A question about a peer's key cannot wait for our own proof: the peer may be waiting for the answer first.
+bool try_send(std::string_view host, const xml_element& stanza) {
+    const jabber_info* stream = find_outgoing(host);
+    return stream && (stream->verified || stanza.name == "db:verify") && jabber_send(*stream, stanza);
+}
+
+void send_or_queue(std::string_view host, xml_element stanza) {
+    if (try_send(host, stanza)) return;
+    dmsg("send delayed to %s\n", std::string(host).c_str());
+    server_send_pending.push_back({time_now() + jabber_remote_server_timeout_s, std::string(host), std::move(stanza)});
+}
+
+void send_pending() {
+    server_send_pending.remove_if([](const jabber_to_send& each) { return try_send(each.host, each.stanza); });
+}
+
+bool is_stanza(const xml_element& element) {
+    return element.name == "iq" || element.name == "message" || element.name == "presence";
+}
+
+void expire(jabber_to_send lost) {
+    imsg("*** expire jabber_to_send packet\n\n%s\n\n", jabber_masked(lost.stanza).c_str());
+    if (!is_stanza(lost.stanza) || jabber_is_error(lost.stanza)) return;  // so that no error is ever answered
+    stanza_handler(jabber_reply(std::move(lost.stanza), "error"), stanza_origin::unreached);
+}
+
+void jabber_server_pending_connect() {
+    send_pending();
+    while (!server_send_pending.empty() && server_send_pending.front().expiry < time_now()) {
+        jabber_to_send lost = std::move(server_send_pending.front());
+        server_send_pending.pop_front();
+        expire(std::move(lost));
+    }
+    text_map_nocase<bool> tried;
+    for (const jabber_to_send& each : server_send_pending)
+        if (tried.emplace(each.host, true).second && !find_outgoing(each.host)) jabber_server_connect(each.host);
+}
+
+// ---- Dialback
+
+xml_element dialback_answer(const char* name, const xml_element& question) {
+    return {name, {{"to", xml_attribute(question, "from")}, {"from", xml_attribute(question, "to")}}};
+}
+
+void send_verdict(const jabber_info& stream, xml_element answer, bool valid) {
+    xml_set(answer, "type", valid ? "valid" : "invalid");
+    jabber_send(stream, answer);
+}
+
+// We have called, and show our key.
+void on_answering_header(jabber_info& stream, const xml_element& header) {
+    stream.stream_id = xml_attribute(header, "id");
+    if (stream.dialback_key.empty()) stream.dialback_key = jabber_create_dialback_or_id_key();
+    jabber_send(stream, {"db:result", {{"to", stream.remote_host}, {"from", jabber_domain()}}, stream.dialback_key});
+}
+
+// The peer asks us, as the domain, whether a key that he was shown is ours.
+void on_verify_request(const jabber_info& stream, const xml_element& request) {
+    const std::string &from = xml_attribute(request, "from"), &id = xml_attribute(request, "id");
+    const jabber_info* ours = find_outgoing(from);
+    const bool valid = ours && !id.empty() && id == ours->stream_id && secret_equal(request.text, ours->dialback_key);
+    if (!valid) imsg("No stream to host [%s] has that dialback key and the stream id [%s]\n", from.c_str(), id.c_str());
+    xml_element answer = dialback_answer("db:verify", request);
+    xml_set(answer, "id", id);
+    send_verdict(stream, std::move(answer), valid);
+}
+
+void on_our_result(jabber_info& stream, bool valid) {
+    if (!valid) {
+        imsg("jabber:error: DB_RESULT INVALID (%s)\n", stream.remote_host.c_str());
+        return chan_do_close(*stream.channel);
+    }
+    if (!stream.outgoing) return;
+    stream.verified = true;
+    send_pending();  // at once, or later stanzas would overtake them
+}
+
+void on_calling_header(jabber_info& stream, const xml_element& header) {
+    for (const auto& [name, value] : required_namespaces)
+        if (xml_attribute(header, name) != value)
+            return jabber_error(stream, str_format("expected attribute '%s' to have value '%s'", name, value));
+    send_header(stream);
+}
+
+// The peer has called, and shows his key. Whatever he has proved before, he is nobody until the domain has answered.
+void on_result_request(jabber_info& stream, const xml_element& request) {
+    if (stream.outgoing) {
+        imsg("jabber:error: got a db:result request on outgoing channel (%s)\n", stream.remote_host.c_str());
+        return chan_do_close(*stream.channel);
+    }
+    if (request.text.empty()) return imsg("Empty db:result call\n");
+    stream.verified = false;
+    stream.remote_host.clear();
+    server_send_pending.remove_if([&](const jabber_to_send& each) {
+        return each.stanza.name == "db:verify" && xml_attribute(each.stanza, "id") == stream.stream_id;
+    });
+    // A key that was made for another server may be good, and would let that server pass for the gateway.
+    if (!equal_nocase(xml_attribute(request, "to"), jabber_domain()))
+        return send_verdict(stream, dialback_answer("db:result", request), false);
+
+    stream.remote_host = xml_attribute(request, "from");
+    xml_element question = dialback_answer("db:verify", request);
+    xml_set(question, "id", stream.stream_id);
+    question.text = request.text;
+    send_or_queue(stream.remote_host, std::move(question));
+}
+
+// The answer counts only from the domain itself, which is whom we reached by calling it.
+void on_verify_answer(const jabber_info& stream, const xml_element& answer, bool valid) {
+    if (!stream.outgoing) return;
+    jabber_info* theirs = find_stream(stream.remote_host, [&](const jabber_info& each) {
+        return !each.outgoing && each.stream_id == xml_attribute(answer, "id");
+    });
+    if (!theirs) return;
+    theirs->verified = valid;
+    send_verdict(*theirs, dialback_answer("db:result", answer), valid);
+}
+
+// ---- What a peer sends
+
+// Why a stanza of a verified stream is refused; "" when it is not.
+std::string address_check(const jabber_info& stream, const xml_element& stanza) {
+    if (xml_attribute(stanza, "from").empty()) return "You must supply a valid from field";
+    if (xml_attribute(stanza, "to").empty()) return "You must supply a valid to field";
+    const std::string from = jabber_from(stanza).server, to = jabber_to(stanza).server;
+    if (!equal_nocase(from, stream.remote_host))
+        return str_format("From server name does not match verified host name (%s)(%s)", from.c_str(),
+                          stream.remote_host.c_str());
+    if (!equal_nocase(to, jabber_domain()))
+        return str_format("To server name does not match our host name (%s)(%s)", to.c_str(), jabber_domain().c_str());
+    return "";
+}
+
+void refuse_to(std::string_view host, xml_element stanza, std::string_view why) {
+    if (!jabber_is_error(stanza))
+        jabber_server_send(host, jabber_error_reply(std::move(stanza), jabber_forbidden, why));
+}
+
+void on_stanza(const jabber_info& stream, xml_element stanza) {
+    if (!stream.verified)
+        jabber_send(stream, jabber_error_reply(
+                                std::move(stanza), jabber_unauthorized,
+                                "Server dialback authentication must be completed before you can do anything else"));
+    else if (const std::string why = address_check(stream, stanza); !why.empty())
+        refuse_to(stream.remote_host, std::move(stanza), why);
+    else
+        stanza_handler(std::move(stanza), stanza_origin::peer);
+}
+
+void on_element(jabber_info& stream, xml_element element) {
+    const std::string type = xml_attribute(element, "type");
+    const bool valid = type == "valid", is_verdict = valid || type == "invalid";
+    if (element.name == "db:verify")
+        return is_verdict ? on_verify_answer(stream, element, valid) : on_verify_request(stream, element);
+    if (element.name == "db:result")
+        return is_verdict ? on_our_result(stream, valid) : on_result_request(stream, element);
+
+    if (type == "error" || element.name == "stream:error")
+        imsg("Got Jabber Error:\n%s\n", jabber_masked(element).c_str());
+    else if (!is_stanza(element))
+        imsg("unrecognized jabber stanza (%s)\n", element.name.c_str());
+    if (is_stanza(element)) on_stanza(stream, std::move(element));
+}
+
+void jabber_s_packet(jabber_info& stream, xml_event event) {
+    if (event.kind == xml_event::end) return dmsg("End of jabber stream %d\n", stream.channel->id);
+    trace(stream, "in", event.element);
+    if (event.kind == xml_event::header && stream.outgoing)
+        on_answering_header(stream, event.element);
+    else if (event.kind == xml_event::header && !stream.header_sent)
+        on_calling_header(stream, event.element);
+    else
+        on_element(stream, std::move(event.element));
+}
+
+void jabber_s_read(chan& c) {
+    kalto_set_cmd("jabber_s_read");
+    if (!chan_readin(c)) return;
+    jabber_info& stream = info_of(c);
+    xml_input input = is_in_use(c) ? xml_read(*stream.reader, c.input.view()) : xml_input();
+    c.input.clear();
+    for (xml_event& event : input.events)
+        if (is_in_use(c)) jabber_s_packet(stream, std::move(event));
+    if (input.error && is_in_use(c)) jabber_error(stream, input.error);
+}
+
+// ---- The listener
+
+void jabber_s_listen_read(chan& listener) {
+    kalto_set_cmd(str_format("Jabber Server Accept on port %d", listener.listen_port));
+    gateway_accept_each(listener, [&](int fd) {
+        if (chan* c = gateway_admit(listener, fd, "New Connection")) return void(add_stream(*c, false, ""));
+        imsg("Rejecting jabber server connection - too many existing connections\n");
+        gateway_turn_away(fd, lang_get("Rejecting connection - too many existing connections"));
+    });
+}
+
+void keep_listener() {
+    const int port = ini_get_int(setting::jabber_server_port);
+    if (port == listener_port) return;
+    if (chan* old = chan_find(std::exchange(listener_id, 0))) chan_free(*old);
+    listener_port = port;
+    chan* listener = port > 0 ? gateway_listen(chan_class::always, port, jabber_s_listen_read) : nullptr;
+    if (!listener) return emsg("Could not listen on jabber port %d %s\n", port, tcperror());
+    listener->on_close = [](chan&) { listener_id = listener_port = 0; };
+    listener_id = listener->id;
+    imsg("We are now listening on port %d for jabber server connections\n", port);
+}
+
+}  // namespace
+
+void jabber_streams_init(jabber_handler handler) {
+    stanza_handler = handler;
+}
+
+void jabber_streams_idle() {
+    jabber_server_pending_connect();
+    keep_listener();
+}
+
+void jabber_streams_free() {
+    server_chans.clear();
+    server_send_pending.clear();
+    listener_id = listener_port = 0;
+}
+
+void jabber_server_send(std::string_view host, xml_element stanza) {
+    send_or_queue(host, std::move(stanza));
+    if (find_outgoing(host) || kalto_is_freeing()) return;
+    imsg("No connection currently open to %s, so opening one now\n", std::string(host).c_str());
+    jabber_server_connect(host);
+}
+
+void jabber_refuse(xml_element stanza, std::string_view why) {
+    const std::string host = jabber_from(stanza).server;
+    refuse_to(host, std::move(stanza), why);
+}
