@@ -1,0 +1,89 @@
+// Real servers with each other.
+#include <csignal>
+
+#include "account/answers.h"
+#include "support/test_network.h"
+
+namespace {
+
+// Ann is on the master; Bob and Cid, at desktop clients, on a slave each.
+class Network : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(servers.start());
+        ASSERT_TRUE(ann.join() && bob.join() && cid.join());
+    }
+
+    static form_fields named(const test_user& user) {
+        return {{"hid", std::to_string(user.hid)}, {"uid", std::to_string(user.uid)}, {"display", user.name}};
+    }
+
+    static void befriend(test_user& user, const test_user& other) {
+        EXPECT_TRUE(answers(user.send("u_friends_add", named(other)), "+"));
+    }
+
+    // The states of all his friends.
+    static testing::AssertionResult sees(test_user& user, const std::string& states) {
+        if (eventually([&] { return column_of(user.send("cmd_friends"), "friend", 2) == states; }))
+            return testing::AssertionSuccess();
+        return testing::AssertionFailure() << user.last.body;
+    }
+
+    static form_fields message_to(const test_user& user, const std::string& text) {
+        return {{"tohid", std::to_string(user.hid)}, {"touid", std::to_string(user.uid)}, {"message", text}};
+    }
+
+    test_network servers{2};
+    test_user ann{servers[1], "ann", desktop_client}, bob{servers[2], "bob", desktop_client},
+        cid{servers[3], "cid", desktop_client};
+};
+
+TEST_F(Network, UsersFindWatchAndWriteToEachOther) {
+    const auto bob_finds = [&](const char* hids) {
+        return eventually([&] { return column_of(bob.send("r_search_user", {{"search_text", ""}}), "user", 0) == hids; });
+    };
+    EXPECT_TRUE(bob_finds("1 2 3")) << bob.last.body;
+    befriend(bob, cid);
+    EXPECT_TRUE(sees(bob, "2"));
+    cid.logout();
+    EXPECT_TRUE(sees(bob, "1"));
+    ASSERT_TRUE(cid.login());
+    EXPECT_TRUE(sees(bob, "2"));
+    EXPECT_EQ(column_of(bob.send("user_list", named(cid)), "state", 0), "2") << bob.last.body;
+
+    const std::string text = std::string(9000, 'x') + " the end";
+    EXPECT_TRUE(answers(bob.upload("u_send_message", message_to(cid, text), {{"file_1", "a.bin", "a/b", {"A\0B", 3}}}),
+                        "+Sent to online user"));
+    const std::string shown = cid.send("show_msg", {{"mid", "1"}}).body;
+    EXPECT_TRUE(contains(shown, text) && contains(shown, "a.bin")) << shown;
+
+    EXPECT_TRUE(answers(bob.visiting(servers[3]).send("r_search_user", {{"admin_search", "true"}}), "-You must be"));
+    test_user forger = bob.visiting(servers[3]);
+    forger.token = "2_1_12345";
+    EXPECT_TRUE(answers(forger.send("r_search_user"), "-Could not authenticate you"));
+}
+
+TEST_F(Network, TheUsersOfALostSlaveGoOfflineAndTheirFriendsAreToldOfUndeliveredMessages) {
+    befriend(ann, cid);
+    befriend(bob, cid);
+    ASSERT_TRUE(sees(ann, "2") && sees(bob, "2"));
+    servers[3].end_by(SIGKILL);
+    EXPECT_TRUE(answers(bob.send("u_send_message", message_to(cid, "Hello")), "-Could not connect"));
+    EXPECT_TRUE(contains(bob.send("user_list", named(cid)).body, "cid"));  // from the master
+    EXPECT_TRUE(sees(ann, "1") && sees(bob, "1"));
+    EXPECT_TRUE(contains(servers[1].command("cmd_connection_status"), "Offline Slave Servers:\r\nhid:3 "));
+
+    ASSERT_TRUE(servers[3].start() && cid.login());
+    EXPECT_TRUE(sees(ann, "2") && sees(bob, "2"));
+}
+
+TEST_F(Network, WithoutTheMasterOthersAreUnknownButStillReached) {
+    befriend(bob, ann);
+    ASSERT_TRUE(sees(bob, "2"));
+    servers[1].end_by(SIGKILL);
+    EXPECT_TRUE(sees(bob, "5"));
+    EXPECT_EQ(column_of(bob.send("r_search_user", {{"search_text", ""}}), "user", 0), "2");
+    EXPECT_TRUE(answers(bob.send("u_send_message", message_to(cid, "Hello")), "+Sent to online user"));
+}
+
+}  // namespace

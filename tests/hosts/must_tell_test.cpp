@@ -1,0 +1,121 @@
+// The queue in a real server, with the test in the place of server 2.
+#include "hosts/must_tell.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <csignal>
+
+#include "base/lib_misc.h"
+#include "hosts/hosts.h"
+#include "support/data_dir.h"
+#include "support/test_network.h"
+
+namespace {
+
+const std::string queue_file = "work/host_tell_2.dat";
+const std::string lead = "cmd=host%5Fcmd&host_id=1&host_cmd=";
+
+std::string entry(const std::string& command, const std::string& data, time_t age_s = 0) {
+    return std::to_string(time(nullptr) - age_s) + ":" + command + ":" + data + "\n";
+}
+
+class MustTell : public testing::Test {
+protected:
+    MustTell() {
+        server.write("slaves.dat", slave_block(2, peer.port()));
+        server.write("hosts.dat", "2 127.0.0.1 127.0.0.1 " + std::to_string(peer.port()) + " /parlevo \n");
+    }
+
+    // The next command, after "host_cmd="; its connection stays open for the answer.
+    std::string next() {
+        asker.emplace(peer.accept());
+        const http_reply request = read_reply(*asker);
+        head = request.head;
+        return request.body.starts_with(lead) ? request.body.substr(lead.size()) : "?" + request.body;
+    }
+
+    void answer() { asker->send("HTTP/1.0 200 OK\r\nContent-Length: 6\r\n\r\n0 no\r\n"); }
+
+    listener peer;
+    test_server server{"ops_on_startup true\ntesting true\nmaster_ip 127.0.0.1"};
+    std::optional<connection> asker;
+    std::string head;
+};
+
+TEST_F(MustTell, CommandsGoOneAtATimeWholeAndInOrder) {
+    const std::string long_data = "text=" + std::string(12'000, 'x');
+    server.write(queue_file, "100\n" + entry("too_old", "a=1", 31 * 24 * 3600) +
+                                 entry("remote_subscribe2", "gid=3&uid=4") + entry("long", long_data) +
+                                 entry("empty", "") + std::to_string(time(nullptr)) + ":torn:gid=");
+    ASSERT_TRUE(server.start());
+
+    EXPECT_EQ(next(), "remote%5Fsubscribe2&gid=3&uid=4");
+    EXPECT_EQ(head, "POST /parlevo HTTP/1.0 200\r\nContent-Length: 65\r\n\r\n");
+    server.command("test(2,1,7)");
+    EXPECT_FALSE(peer.accept(100ms));
+    EXPECT_TRUE(server.read(queue_file).ends_with(":cmd_1:data 7\\nmore\\cdata\\n\n"));
+    struct stat status = {};
+    EXPECT_TRUE(stat(server.path(queue_file).c_str(), &status) == 0 && (status.st_mode & 0777) == 0600);
+
+    for (const std::string& expected : {"long&" + long_data, std::string("empty&"), {"cmd%5F1&data 7\nmore:data\n"}}) {
+        answer();  // a refusal completes a command too
+        EXPECT_EQ(next(), expected);
+    }
+    answer();
+    EXPECT_TRUE(eventually([&] { return !server.exists(queue_file); }));
+    EXPECT_FALSE(peer.accept(100ms));
+}
+
+// Long enough for answered commands to be struck out in the file, and for the file to be written anew between.
+TEST_F(MustTell, AfterAKillOnlyTheUnansweredCommandComesAgain) {
+    const auto data = [](int n) { return "n=" + std::to_string(n) + "&" + std::string(2000, 'x'); };
+    std::string file = "100\n";
+    for (int n = 0; n < 40; n++) file += entry("count", data(n));
+    server.write("work/host_tell_2.old", file);  // as a save that was cut short may leave it
+    ASSERT_TRUE(server.start());
+
+    for (int n = 0; n < 40; n++) {
+        ASSERT_EQ(next(), "count&" + data(n));
+        if (n == 3 || n == 30) {
+            server.end_by(SIGKILL);
+            ASSERT_TRUE(server.start());
+            ASSERT_EQ(next(), "count&" + data(n));
+        }
+        if (n == 10) {
+            asker->close();
+            server.command("test(2,1,7)");  // stands for the retry of every five minutes
+            ASSERT_EQ(next(), "count&" + data(n));
+        }
+        answer();
+    }
+    EXPECT_TRUE(next().starts_with("cmd%5F1&"));
+    answer();
+    EXPECT_TRUE(eventually([&] { return !server.exists(queue_file) && !server.exists("work/host_tell_2.old"); }));
+}
+
+TEST(MustTellLimits, TheCallerIsToldWhatWasNotQueued) {
+    data_dir dir("log_warning on 1MB 2 flush");
+    set_host_id(1);
+    for (const int hid : {1, 2, 3}) hosts_set({hid, "a", "127.0.0.1", free_port(), "/parlevo", ""});
+    write_file(dir / "work/host_tell_3.dat", "99\n" + entry("other_version", ""));
+    hosts_must_tell_init();
+
+    EXPECT_FALSE(hosts_must_tell(1, "ourselves", ""));
+    EXPECT_FALSE(hosts_must_tell(9, "unknown", ""));
+    for (size_t n = 0; n < hosts_must_tell_max_entries; n++) ASSERT_TRUE(hosts_must_tell(2, "fits", "")) << n;
+    EXPECT_FALSE(hosts_must_tell(2, "too_many", ""));
+    EXPECT_EQ(count_of(read_file(dir / queue_file), "\n"), 1001);
+    EXPECT_TRUE(contains(dir.log("warning"), "Too many pending remote host commands"));
+
+    EXPECT_TRUE(contains(read_file(dir / "work/host_tell_3.dat"), "other_version"));
+    ASSERT_EQ(mkdir((dir / "work/host_tell_3.new").c_str(), 0700), 0);  // so it cannot be written
+    EXPECT_FALSE(hosts_must_tell(3, "refused", ""));
+    ASSERT_EQ(rmdir((dir / "work/host_tell_3.new").c_str()), 0);
+    EXPECT_TRUE(hosts_must_tell(3, "taken", "a=1"));
+    EXPECT_EQ(match_of(read_file(dir / "work/host_tell_3.dat"), "^100\n[0-9]+(.*)\n$"), ":taken:a=1");
+    hosts_must_tell_free();
+    chan_exit();
+}
+
+}  // namespace
