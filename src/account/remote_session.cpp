@@ -72,7 +72,7 @@ void cmd_remote_host_user_list(chan&) {
     // From this machine any host id passes, also ours: but none of our users asks this way.
     const int asker_uid = asker_hid == host_id() ? 0 : form_find_int("ask_uid");
     if (const Uinf* user = shown_to_others(uinfo_find(host_id(), uid)))
-        hprintf("1 %d %s\r\n", uid, uinfo_to_file_for(*user, asker_hid, asker_uid, true, 0).c_str());
+        hprintf("1 %d %s\r\n", user->state, uinfo_to_file_for(*user, asker_hid, asker_uid, true, 0).c_str());
     else
         hprintf("0 %s (%d:%d)\r\n", lang_get("No such user"), host_id(), uid);
 }

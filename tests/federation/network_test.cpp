@@ -3,6 +3,7 @@
 
 #include "account/answers.h"
 #include "support/test_network.h"
+#include "base/safe.h"
 
 namespace {
 
@@ -22,15 +23,14 @@ protected:
         EXPECT_TRUE(answers(user.send("u_friends_add", named(other)), "+"));
     }
 
-    // The states of all his friends.
-    static testing::AssertionResult sees(test_user& user, const std::string& states) {
-        if (eventually([&] { return column_of(user.send("cmd_friends"), "friend", 2) == states; }))
-            return testing::AssertionSuccess();
+    static testing::AssertionResult sees(test_user& user, const test_user& other, int state) {
+        const std::string line = str_format("friend %d:%d:%d:", other.hid, other.uid, state);
+        if (eventually([&] { return contains(user.send("cmd_friends").body, line); })) return testing::AssertionSuccess();
         return testing::AssertionFailure() << user.last.body;
     }
 
     static form_fields message_to(const test_user& user, const std::string& text) {
-        return {{"tohid", std::to_string(user.hid)}, {"touid", std::to_string(user.uid)}, {"message", text}};
+        return {{"to_hid", std::to_string(user.hid)}, {"to_uid", std::to_string(user.uid)}, {"message", text}};
     }
 
     test_network servers{2};
@@ -44,12 +44,12 @@ TEST_F(Network, UsersFindWatchAndWriteToEachOther) {
     };
     EXPECT_TRUE(bob_finds("1 2 3")) << bob.last.body;
     befriend(bob, cid);
-    EXPECT_TRUE(sees(bob, "2"));
+    EXPECT_TRUE(sees(bob, cid, 2));
     cid.logout();
-    EXPECT_TRUE(sees(bob, "1"));
+    EXPECT_TRUE(sees(bob, cid, 1));
     ASSERT_TRUE(cid.login());
-    EXPECT_TRUE(sees(bob, "2"));
-    EXPECT_EQ(column_of(bob.send("user_list", named(cid)), "state", 0), "2") << bob.last.body;
+    EXPECT_TRUE(sees(bob, cid, 2));
+    EXPECT_EQ(column_of(bob.send("user_list", named(cid)), "user", 2), "2") << bob.last.body;
 
     const std::string text = std::string(9000, 'x') + " the end";
     EXPECT_TRUE(answers(bob.upload("u_send_message", message_to(cid, text), {{"file_1", "a.bin", "a/b", {"A\0B", 3}}}),
@@ -66,22 +66,22 @@ TEST_F(Network, UsersFindWatchAndWriteToEachOther) {
 TEST_F(Network, TheUsersOfALostSlaveGoOfflineAndTheirFriendsAreToldOfUndeliveredMessages) {
     befriend(ann, cid);
     befriend(bob, cid);
-    ASSERT_TRUE(sees(ann, "2") && sees(bob, "2"));
+    ASSERT_TRUE(sees(ann, cid, 2) && sees(bob, cid, 2));
     servers[3].end_by(SIGKILL);
     EXPECT_TRUE(answers(bob.send("u_send_message", message_to(cid, "Hello")), "-Could not connect"));
     EXPECT_TRUE(contains(bob.send("user_list", named(cid)).body, "cid"));  // from the master
-    EXPECT_TRUE(sees(ann, "1") && sees(bob, "1"));
+    EXPECT_TRUE(sees(ann, cid, 1) && sees(bob, cid, 1));
     EXPECT_TRUE(contains(servers[1].command("cmd_connection_status"), "Offline Slave Servers:\r\nhid:3 "));
 
     ASSERT_TRUE(servers[3].start() && cid.login());
-    EXPECT_TRUE(sees(ann, "2") && sees(bob, "2"));
+    EXPECT_TRUE(sees(ann, cid, 2) && sees(bob, cid, 2));
 }
 
 TEST_F(Network, WithoutTheMasterOthersAreUnknownButStillReached) {
     befriend(bob, ann);
-    ASSERT_TRUE(sees(bob, "2"));
+    ASSERT_TRUE(sees(bob, ann, 2));
     servers[1].end_by(SIGKILL);
-    EXPECT_TRUE(sees(bob, "5"));
+    EXPECT_TRUE(sees(bob, ann, 5));
     EXPECT_EQ(column_of(bob.send("r_search_user", {{"search_text", ""}}), "user", 0), "2");
     EXPECT_TRUE(answers(bob.send("u_send_message", message_to(cid, "Hello")), "+Sent to online user"));
 }

@@ -10,6 +10,7 @@
 #include "hosts/hosts.h"
 #include "support/data_dir.h"
 #include "support/test_network.h"
+#include "core/chan.h"
 
 namespace {
 
