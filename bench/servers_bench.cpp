@@ -15,7 +15,7 @@ using clock_type = std::chrono::steady_clock;
 
 constexpr int users_of_each = 2'000;
 constexpr int presence_rounds = 100;
-const std::string settings = "default_quota 0\n";
+const std::string settings = "user_quota 1000 MB\n";
 
 void require(bool done, const std::string& what) {
     if (!done) throw std::runtime_error("failed: " + what);
@@ -77,7 +77,8 @@ void join(test_network& servers, int slaves) {
     printf("%d slaves, %d users: joined in %.1f s (the master computed for %.1f s); its memory %d MB; a request waited "
            "%.1f ms in the middle, %.1f ms at most\n",
            slaves, slaves * users_of_each, took_ms / 1000, processor_seconds(master.pid()) - processor_before,
-           std::stoi(*match_of(status, "^VmHWM:[^0-9]*([0-9]+)")) / 1024, waits_ms[waits_ms.size() / 2], waits_ms.back());
+           std::stoi(*match_of(status, "^VmHWM:[^0-9]*([0-9]+)")) / 1024, waits_ms[waits_ms.size() / 2],
+           waits_ms.back());
 }
 
 void presence(test_network& servers, int slaves) {
@@ -87,7 +88,7 @@ void presence(test_network& servers, int slaves) {
     for (int round = 0; round < presence_rounds; round++) {
         const std::string state = round % 2 ? "2" : "3";
         const auto start = clock_type::now();
-        cid.send("set_state", {{"state", state}});
+        cid.send("cmd_set_state", {{"state", state}});
         while (!contains(bob.send("cmd_friends").body, "friend 3:6:" + state))
             require(ms_since(start) < 10'000, "a change of presence: " + cid.last.body);
         took_ms.push_back(ms_since(start));
@@ -100,8 +101,12 @@ void presence(test_network& servers, int slaves) {
 void messages(test_network& servers) {
     const test_user bob = user_of(servers[2], 5);
     const auto rate_to = [&](const char* hid, int uid) {
-        const form_fields fields = {{"cmd", "u_send_message"},        {"tok", bob.token}, {"v1", "2905"}, {"to_hid", hid},
-                                    {"to_uid", std::to_string(uid)}, {"message", std::string(200, 'x')}};
+        const form_fields fields = {{"cmd", "u_send_message"},
+                                    {"tok", bob.token},
+                                    {"v1", "2905"},
+                                    {"to_hid", hid},
+                                    {"to_uid", std::to_string(uid)},
+                                    {"message", std::string(200, 'x')}};
         return run_load({.server = servers[2].pid(),
                          .port = servers[2].port,
                          .request = post_request("/parlevo", form_text(fields)),

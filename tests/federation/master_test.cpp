@@ -21,7 +21,9 @@ std::string user_line(int hid, int uid, const std::string& name, int state, cons
 
 class Master : public testing::Test {
 protected:
-    Master() { server.write("slaves.dat", slave_block(2, 8142, 2) + slave_block(3, 8152) + slave_block(4, 80, 0, "127.0.0.4")); }
+    Master() {
+        server.write("slaves.dat", slave_block(2, 8142, 2) + slave_block(3, 8152) + slave_block(4, 80, 0, "127.0.0.4"));
+    }
 
     fake_peer caller(const char* from = "127.0.0.1") { return {connection::to(server.port, from)}; }
 
@@ -106,7 +108,8 @@ TEST_F(Master, ASlaveSpeaksOnlyForItsOwnUsers) {
     two.send("no_such_message", "");
     two.send("user_states", "1 1 1\n2 7 99\n2 7\n2 7 3\n");
     EXPECT_EQ(two.all_so_far(), "user_details_confirm -1|2 7 6\nuser_details_confirm -1|2 8 1\n");
-    EXPECT_TRUE(match_of(three.all_so_far(), "^user_states -1\\|2 7 2 1 At lunch\nuser_states -1\\|2 7 3 1 At lunch\n$"));
+    EXPECT_TRUE(
+        match_of(three.all_so_far(), "^user_states -1\\|2 7 2 1 At lunch\nuser_states -1\\|2 7 3 1 At lunch\n$"));
 
     three.send("user_list", "2 7 1 0 0\n", 41);
     EXPECT_TRUE(match_of(three.next(), "^reply_user_list 41\\|1 3 v:4\\|h:2\\|u:7\\|0:bob\\|3:n{99}\\|"));
@@ -160,8 +163,8 @@ TEST_F(Master, GroupsArePassedOnWithinTheirServersAllowance) {
     // The group that is no longer listed makes room for the new one.
     two.send("full_group_details2", slave_encode_group(first) + slave_encode_group(second));
     EXPECT_EQ(two.all_so_far(), "full_group_details2 -1|" + slave_encode_group(world_group(1, 1, " Ours")));
-    EXPECT_EQ(three.all_so_far(), "group_update -1|2 9 0 0 0 0\n0 0 1\r\ngroup_details2 -1|" + slave_encode_group(first) +
-                                      "group_details2 -1|" + slave_encode_group(second));
+    EXPECT_EQ(three.all_so_far(), "group_update -1|2 9 0 0 0 0\n0 0 1\r\ngroup_details2 -1|" +
+                                      slave_encode_group(first) + "group_details2 -1|" + slave_encode_group(second));
 
     std::string unterminated = gdat_encode(world_group(2, 3, "x"));
     unterminated.replace(212, 100, 100, 'T');
@@ -171,13 +174,15 @@ TEST_F(Master, GroupsArePassedOnWithinTheirServersAllowance) {
     two.send("group_details", unterminated);
     two.send("group_update", "2 1 1 5 4 0\n3 1 0\r\n");
     EXPECT_EQ(two.all_so_far(), "");
-    EXPECT_TRUE(match_of(three.all_so_far(), "2 2 0 0 0 0\n0 1 1\r\n.*:T{99}:0:\r\ngroup_update -1\\|2 1 1 5 4 0\n3 1 0"));
+    EXPECT_TRUE(
+        match_of(three.all_so_far(), "2 2 0 0 0 0\n0 1 1\r\n.*:T{99}:0:\r\ngroup_update -1\\|2 1 1 5 4 0\n3 1 0"));
 
     server.write("slaves.dat", slave_block(2, 8142, 1) + slave_block(3, 8152));
     ASSERT_TRUE(server.reload());
     EXPECT_TRUE(two.all_so_far().starts_with("max_groups -1|1\ngroup_rejected -1|3\n"));
-    EXPECT_TRUE(contains(server.command("cmd_connection_status"),
-                         "Connected Slave Servers:\r\nhid:2 host:127.0.0.1:8142:/parlevo (using 1 of 1 allowed global"));
+    EXPECT_TRUE(
+        contains(server.command("cmd_connection_status"),
+                 "Connected Slave Servers:\r\nhid:2 host:127.0.0.1:8142:/parlevo (using 1 of 1 allowed global"));
     two.send("full_group_details2", "");
     two.all_so_far();
     EXPECT_TRUE(contains(three.all_so_far(), "group_update -1|2 1 1 5 4 0\n3 1 1\r\n"));

@@ -2,8 +2,8 @@
 #include <csignal>
 
 #include "account/answers.h"
-#include "support/test_network.h"
 #include "base/safe.h"
+#include "support/test_network.h"
 
 namespace {
 
@@ -25,7 +25,8 @@ protected:
 
     static testing::AssertionResult sees(test_user& user, const test_user& other, int state) {
         const std::string line = str_format("friend %d:%d:%d:", other.hid, other.uid, state);
-        if (eventually([&] { return contains(user.send("cmd_friends").body, line); })) return testing::AssertionSuccess();
+        if (eventually([&] { return contains(user.send("cmd_friends").body, line); }))
+            return testing::AssertionSuccess();
         return testing::AssertionFailure() << user.last.body;
     }
 
@@ -40,7 +41,9 @@ protected:
 
 TEST_F(Network, UsersFindWatchAndWriteToEachOther) {
     const auto bob_finds = [&](const char* hids) {
-        return eventually([&] { return column_of(bob.send("r_search_user", {{"search_text", ""}}), "user", 0) == hids; });
+        return eventually([&] {
+            return column_of(bob.send("r_search_user", {{"search_text", ""}}), "user", 0) == hids;
+        });
     };
     EXPECT_TRUE(bob_finds("1 2 3")) << bob.last.body;
     befriend(bob, cid);
@@ -52,7 +55,7 @@ TEST_F(Network, UsersFindWatchAndWriteToEachOther) {
     EXPECT_EQ(column_of(bob.send("user_list", named(cid)), "user", 2), "2") << bob.last.body;
 
     const std::string text = std::string(9000, 'x') + " the end";
-    EXPECT_TRUE(answers(bob.upload("u_send_message", message_to(cid, text), {{"file_1", "a.bin", "a/b", {"A\0B", 3}}}),
+    EXPECT_TRUE(answers(bob.upload("u_send_message", message_to(cid, text), {{"attach", "a.bin", "a/b", {"A\0B", 3}}}),
                         "+Sent to online user"));
     const std::string shown = cid.send("show_msg", {{"mid", "1"}}).body;
     EXPECT_TRUE(contains(shown, text) && contains(shown, "a.bin")) << shown;

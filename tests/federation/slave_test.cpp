@@ -84,8 +84,8 @@ TEST_F(Slave, KeepsItsOwnGroupsAndTakesTheMastersWordForTheOthers) {
     const auto world = [](int hid, int gid, const char* title) {
         return test_group(gid, title, {group_flag::isgroup, group_flag::isworld}, hid);
     };
-    write_groups(server.dir(), {world(2, 1, " Shared"), test_group(2, " Local", {group_flag::isgroup}, 2),
-                                world(3, 1, " Stale")});
+    write_groups(server.dir(),
+                 {world(2, 1, " Shared"), test_group(2, " Local", {group_flag::isgroup}, 2), world(3, 1, " Stale")});
     ASSERT_TRUE(server.start());
     fake_peer peer = master("1.5q");
     EXPECT_EQ(peer.await("full_group_details"), gdat_encode(world(2, 1, " Shared")));

@@ -7,10 +7,10 @@
 #include <csignal>
 
 #include "base/lib_misc.h"
+#include "core/chan.h"
 #include "hosts/hosts.h"
 #include "support/data_dir.h"
 #include "support/test_network.h"
-#include "core/chan.h"
 
 namespace {
 
