@@ -1,0 +1,37 @@
+// fts_search.h: answers a query from the index files, which are opened for it and closed after it. The work is bounded:
+// all terms together read at most `wtotal` postings, the oldest of each word.
+#pragma once
+
+#include <ctime>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "fts/fts_options.h"
+
+enum class fts_order { score = 1, date = 2, group = 3 };
+
+struct fts_query {
+    std::vector<std::string> terms;  // as the user wrote them; the first weighs most
+    bool match_all = false;
+    bool substring = false;        // a term that is long enough also matches inside words
+    time_t since = 0, before = 0;  // taken as whole days, both included; 0 is no limit
+    fts_order order = fts_order::score;
+    int from = 0, to = 0;  // the ranks wanted, from 0, both included
+
+    std::function<bool(int gid)> may_search;            // asked once for each group that has a hit
+    std::function<bool(int gid, int number)> is_valid;  // asked in rank order, as far as `to` needs it
+};
+
+struct fts_hit {
+    int gid, number;
+    int score;  // an item that has more of the terms is given 200 for each term of the query, for each further one
+    int day;    // since 1970; 0 in an index without days
+};
+
+struct fts_result {
+    std::vector<fts_hit> hits;
+    int num_matches = 0;  // of all ranks; those beyond `to` have not been asked whether they are valid
+};
+
+fts_result fts_search(const fts_options& options, const fts_query& query);
