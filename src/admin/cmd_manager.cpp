@@ -20,6 +20,7 @@
 #include "core/kalto.h"
 #include "core/tcp_ssl.h"
 #include "core/vars.h"
+#include "discussions/item_fts.h"
 #include "federation/master.h"
 #include "users/pgroups.h"
 #include "users/user_create.h"
@@ -100,6 +101,15 @@ void cmd_daily_now() {
     cmd_ok(true, "Starting daily operations now. These will be done in the background while still responding to other "
                  "requests. A line will be logged to log/info.log of the form 'Finished background operations after "
                  "11,296 milliseconds' when daily operations have completed.");
+}
+
+void cmd_fts_index_all() {
+    imsg("cmd_fts_index_all\n");
+    if (!ini_true(setting::fts_enabled)) return cmd_ok_lang(false, "Full Text Searching is not enabled on this server");
+    if (!item_fts_index_all())
+        return cmd_ok(false,
+                      "The indexing program parlevofts could not be restarted. See log/error.log and log/fts.log.");
+    cmd_ok(true, "Starting full text search indexing now ... (this might take a while)");
 }
 
 void cmd_add_users_txt() {

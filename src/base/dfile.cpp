@@ -136,10 +136,6 @@ int real_fclose(FILE* file) {
     return std::fclose(file);
 }
 
-bool has_path(std::string_view name) {
-    return (name.starts_with('.') || name.starts_with('/')) && name.find_first_of("/\\") != name.npos;
-}
-
 void dfile_allow_dot_dot(bool) {}
 
 void show_open_files_do(print_fn info, print_fn error, print_fn progress) {

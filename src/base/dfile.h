@@ -22,7 +22,9 @@ int my_rename(const std::string& from, const std::string& to,
 FILE* real_fopen(const std::string& name, const char* mode);
 int real_fclose(FILE* file);
 
-bool has_path(std::string_view name);  // begins with "." or "/" and holds a "/" or a backslash
+constexpr bool has_path(std::string_view name) {
+    return (name.starts_with('.') || name.starts_with('/')) && name.find_first_of("/\\") != name.npos;
+}
 void dfile_allow_dot_dot(bool allow);  // without effect: whoever takes a name from outside checks it (outside.h)
 
 // The reports allocate nothing, so the crash handler may call them.

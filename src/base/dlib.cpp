@@ -106,6 +106,15 @@ bool lib_get_process_lock(const std::string& path) {
     return true;
 }
 
+int lib_process_lock_holder(const std::string& path) {
+    const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (fd < 0) return 0;
+    struct flock whole_file = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
+    const bool held = fcntl(fd, F_GETLK, &whole_file) == 0 && whole_file.l_type != F_UNLCK;
+    close(fd);
+    return held ? std::max(whole_file.l_pid, 0) : 0;
+}
+
 void lib_free_process_lock() {
     if (process_lock >= 0) close(process_lock);  // which unlocks
     process_lock = -1;

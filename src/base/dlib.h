@@ -28,6 +28,8 @@ void lib_mkdir_real(const std::string& path);  // this one directory
 // it.
 [[nodiscard]] bool lib_get_process_lock(const std::string& path);
 void lib_free_process_lock();
+int lib_process_lock_holder(
+    const std::string& path);  // of another program's lock: its process id, or 0 when it is free
 
 void lib_usleep(int microseconds);
 void lib_msleep(int milliseconds);

@@ -12,6 +12,7 @@
 #include "discussions/group.h"
 #include "discussions/ifile.h"
 #include "discussions/item_delete.h"
+#include "discussions/item_fts.h"
 #include "discussions/upcalls.h"
 #include "users/rooms.h"
 #include "web/turns.h"
@@ -238,7 +239,6 @@ void expire_daily() {
     turns_begin([of_items = expiry_pass{&items}, of_files = expiry_pass{&files}](const turn& time) mutable {
         if (pass_continue(of_items, time) || pass_continue(of_files, time)) return true;
         expire_flush_bytes();
-        expire_log_close();
         expire_log_do();
         return false;
     });

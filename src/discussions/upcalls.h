@@ -11,4 +11,3 @@
 #include "mail_news/pull_queue.h"
 #include "mail_news/smtp_words.h"
 #include "pending/discussion_pages.h"
-#include "pending/discussions.h"

@@ -129,9 +129,6 @@ const command_table commands{
 
 }  // namespace
 
-void cmd_fts_index_all() {
-    command_not_built("full-text search");
-}
 void cmd_pull_renumber() {
     command_not_built("the news pull");
 }

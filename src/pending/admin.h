@@ -43,5 +43,4 @@ bool cmd_web_admin_check(chan& c, bool show);
 // Sections of the reports (admin/cmd_reports.h)
 
 // Rows of the manager commands (admin/cmd_manager.h)
-void cmd_fts_index_all();
 void cmd_pull_renumber();

@@ -16,7 +16,9 @@
 #include "core/sounds.h"
 #include "core/tollmere.h"
 #include "discussions/expire.h"
+#include "discussions/fts_writer.h"
 #include "discussions/group_index.h"
+#include "discussions/item_fts.h"
 #include "discussions/item_index.h"
 #include "discussions/item_text.h"
 #include "discussions/member.h"
@@ -39,7 +41,6 @@
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"
-#include "pending/discussions.h"
 #include "shell/main_frame.h"
 #include "shell/shell.h"
 #include "user_groups/ugroup.h"
@@ -76,13 +77,12 @@ void free_before_channels() {
     changes_free();
     icqm_free_all();
     fts_writer_stop();
-    fts_add_queue_do(true);
 
     user_del_list_free();
     user_post_list_free();
     expire_log_check();
     robot_free();
-    fts_main_free();
+    item_fts_free();
     user_pgroups_free();
     talk_free_all();
     cmd_web_admin_free();

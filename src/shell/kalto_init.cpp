@@ -26,6 +26,7 @@
 #include "core/tcp_ssl.h"
 #include "core/vars.h"
 #include "discussions/expire.h"
+#include "discussions/fts_writer.h"
 #include "discussions/group.h"
 #include "discussions/group_texts.h"
 #include "discussions/item_delete.h"
@@ -45,7 +46,6 @@
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"
-#include "pending/discussions.h"
 #include "shell/kalto_notice.h"
 #include "shell/kalto_watch.h"
 #include "shell/shell.h"
@@ -203,11 +203,6 @@ void start_modules(bool last_stop_was_clean) {
     user_add_to_all_friends_init();
     cmd_daily_rate_rec_init(daily_rating_slots);
 
-    if (ini_true(setting::fts_enabled)) {
-        fts_main_init();
-        fts_writer_init();
-    }
-
     for (const char* stale : {control_file::reload, control_file::fast_reload, control_file::command})
         mem_remove(file_root(stale));
     lib_crash_test();
@@ -280,6 +275,7 @@ bool kalto_init(bool detach) {
     if (detach && !detach_from_console()) return false;
     mem_remove(file_root(control_file::die));
     kalto_create_pid_file();
+    if (ini_true(setting::fts_enabled)) fts_writer_init();  // only now is it our child
     kalto_watch_start();
     return true;
 }

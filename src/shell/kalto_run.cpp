@@ -23,7 +23,9 @@
 #include "core/tollmere.h"
 #include "core/vars.h"
 #include "discussions/expire.h"
+#include "discussions/fts_writer.h"
 #include "discussions/group.h"
+#include "discussions/item_fts.h"
 #include "discussions/item_index.h"
 #include "discussions/member.h"
 #include "discussions/robot.h"
@@ -45,7 +47,6 @@
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"
-#include "pending/discussions.h"
 #include "shell/kalto_watch.h"
 #include "shell/shell.h"
 #include "user_groups/ugroup.h"
@@ -116,7 +117,7 @@ void every_second() {
     if (kalto_isslave()) slave_idle();
     if (kalto_ismaster()) master_idle();
     status_log_when_due();
-    fts_add_queue_do(false);
+    item_fts_hand_over();
     dmsg("END EVERY1\n");
 }
 
@@ -126,7 +127,8 @@ void every_10_seconds() {
     gethostbyname_cache_free_expired();
     online_save_history_all_check();
     kalto_every_10();
-    fts_background();
+    fts_doswitch();
+    fts_writer_check();
     online_trim();
     pop_open();
     lib_spawn_kill_zombies();

@@ -14,7 +14,7 @@ namespace {
 
 constexpr const char* settings_file = "parlevosvr.ini";
 constexpr const char* heartbeat_file = "work/parlevo.active";
-constexpr const char* programs[] = {"parlevosvr", "parlevowatch", "parlevodns"};
+constexpr const char* programs[] = {"parlevosvr", "parlevowatch", "parlevodns", "parlevofts"};
 constexpr const char* flushed_logs[] = {"info", "users", "actions", "email_in", "email_out", "ex_process"};
 
 std::string first_word(const std::string& line) {

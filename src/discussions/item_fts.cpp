@@ -1,0 +1,124 @@
+#include "discussions/item_fts.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <optional>
+
+#include "base/dlib.h"
+#include "base/emsg.h"
+#include "base/lib_path.h"
+#include "core/ini.h"
+#include "core/kalto.h"
+#include "discussions/fts_writer.h"
+#include "discussions/group.h"
+#include "discussions/item_index.h"
+#include "discussions/item_text.h"
+#include "fts/fts_queue.h"
+
+namespace {
+
+constexpr int items_per_step = 5;
+
+struct reindex_walk {
+    int gid = 0;
+    int next = 0, last = -1;  // of that group; what is posted to it later is queued as usual
+};
+
+std::optional<fts_options> options;
+fts_queue queue;
+std::optional<reindex_walk> walk;
+bool removals_due = false;
+
+bool is_enabled() {
+    return ini_true(setting::fts_enabled);
+}
+
+void add_to_queue(const fts_queue_record& record) {
+    if (!fts_add_queue(item_fts_options(), queue, record))
+        imsg("fts_add_queue(%d,%d) failed\n", record.gid, record.number);
+}
+
+bool item_fts_all_next_group() {
+    while (walk->gid < group_last_gid()) {
+        const gdat* group = group_local(++walk->gid);
+        if (!group || group_ischat(*group)) continue;
+        tmsg("FTS Indexing Group %d (%s)\n", group->gid, group->title.c_str());
+        *walk = {group->gid, std::max(group->min, 1), group->max};
+        return true;
+    }
+    return false;
+}
+
+void item_fts_do(int gid, int n) {
+    const std::optional<idx_item> item = idx_read_item_no_cache(gid, n);
+    if (const std::optional<std::string> text = item ? item_get_item(gid, *item) : std::nullopt)
+        add_to_queue({gid, n, *text});
+}
+
+}  // namespace
+
+const fts_options& item_fts_options() {
+    if (!options) {
+        lib_mkdir_real(file_root("fts"));
+        options = fts_read_ini(file_root("fts"), ini_fts_lookup);
+    }
+    return *options;
+}
+
+void item_fts_queue(int gid, int n, std::string_view text) {
+    const bool walk_will_come = walk && gid > walk->gid;
+    if (is_enabled() && !walk_will_come) add_to_queue({gid, n, text});
+}
+
+void expire_log(int gid, int n) {
+    if (is_enabled()) fts_log_removal(item_fts_options(), gid, n);
+}
+
+bool item_fts_index_all() {
+    if (!fts_writer_end()) return false;
+    item_fts_free();
+    fts_del_all_files(item_fts_options());
+    wmsg("Begining full text search indexing\n");
+    walk = reindex_walk();
+    kalto_continue_begin();
+    return fts_writer_init();
+}
+
+void item_fts_hand_over() {
+    if (is_enabled() || queue.file) fts_add_queue_do(item_fts_options(), queue);
+}
+
+void fts_doswitch() {
+    if (!is_enabled() || unlink(file_root("fts/switch.fts").c_str()) != 0) return;
+    imsg("FTS: Time to switch to the new .fts files\n");
+    options.reset();
+}
+
+void expire_log_check() {
+    if (removals_due && is_enabled() && fts_hand_over_removals(item_fts_options())) removals_due = false;
+}
+
+void expire_log_do() {
+    removals_due = is_enabled();
+    expire_log_check();
+}
+
+bool item_fts_all_continue() {
+    if (!walk) return false;
+    if (walk->next > walk->last && !item_fts_all_next_group()) {
+        walk.reset();
+        add_to_queue(fts_write_index_command);
+        wmsg("Finished Full Text Search Indexing Queueing\n");
+        return true;
+    }
+    for (int done = 0; done < items_per_step && walk->next <= walk->last; done++) item_fts_do(walk->gid, walk->next++);
+    return true;
+}
+
+void item_fts_free() {
+    if (walk) wmsg("Full text search indexing was broken off at group %d, and must be started again\n", walk->gid);
+    walk.reset();
+    queue = {};
+    options.reset();
+}
