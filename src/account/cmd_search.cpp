@@ -25,8 +25,6 @@
 
 namespace {
 
-bool admin_search = false;
-
 using variables = std::vector<std::pair<const char*, std::string>>;
 
 // What a search is for, as its caller has set it or as the last page has sent it.
@@ -36,7 +34,7 @@ variables search_purpose() {
     const char* adding = !tpl_get("add_members").empty() || sent == "members"     ? "members"
                          : !tpl_get("add_umembers").empty() || sent == "umembers" ? "umembers"
                                                                                   : "";
-    variables purpose{{"adding", adding}, {"admin_search", admin_search || form_def("admin_search") ? "true" : ""}};
+    variables purpose{{"adding", adding}, {"admin_search", form_def("admin_search") ? "true" : ""}};
     if (*adding)
         for (const char* name : {"gid", "ugid", "group_title"}) purpose.emplace_back(name, value(name));
     return purpose;
@@ -72,7 +70,7 @@ void show_rows(std::span<const found_user> users, bool as_admin) {
         tpl_set("pgroup", record ? cmd_pgroup_text(*record) : "");
         tpl_set_on("is_friend", user_list_find(friends, user.hid, user.uid, user.email));
         if (as_admin)
-            tpl_set_cmd("user_ref", "u_modify", "&uid=%d", user.uid);
+            tpl_set_cmd("user_ref", "admin_user_modify", "&uid=%d", user.uid);
         else
             tpl_set("user_ref", user.uid > 0 ? cmd_user_ref(user.hid, user.uid, user.display) : "");
         tpl_show_cb();
@@ -122,7 +120,7 @@ void show_page(const user_search& search, const variables& purpose, int64_t want
 }
 
 void search_and_show(chan& c, bool run, int pages_on) {
-    const bool as_admin = admin_search || form_def("admin_search");
+    const bool as_admin = form_def("admin_search");
     if (as_admin ? !cmd_root_check() : !people_check()) return;
     const variables purpose = search_purpose();
     const int64_t from = form_find_int("from") + int64_t(pages_on) * page_size();
@@ -166,7 +164,7 @@ void r_search_user(chan& c, bool run) {
 
 // Buttons that are named like a command, such as r_friends_add, are the chains' to find.
 void r_search_user_cmd(chan& c, bool run, bool as_admin) {
-    as_admin |= admin_search || form_def("admin_search");
+    as_admin |= form_def("admin_search");
     if (as_admin && !cmd_root_check()) return;
     if (ispressed("add_members")) return r_members_adding(c, as_admin);
     if (ispressed("cancel_members")) return r_members(c, as_admin);
@@ -194,8 +192,4 @@ void cmd_search_friends(chan&) {
     tpl_set_int("total", friends.size());
     tpl_set_callback([&] { show_rows(friends, false); });
     tpl_show("search_friends.htm");
-}
-
-void set_admin_user_search(bool on) {
-    admin_search = on;
 }

@@ -10,8 +10,7 @@ struct chan;
 // Searches for the field "search_text", and shows the page that begins at the field "from". Without `run`, and before
 // anything has been asked, it is only the form.
 void r_search_user(chan& c, bool run);
-void r_search_user_cmd(chan& c, bool run, bool as_admin);  // the same, or what the pressed button says
+// The same, or what the pressed button says. An administrator's search finds all of this server's users, and links to
+// their accounts.
+void r_search_user_cmd(chan& c, bool run, bool as_admin);
 void cmd_search_friends(chan& c);
-
-// While it is on, searches are the administrator's: all of this server's users, with links to their accounts.
-void set_admin_user_search(bool on);

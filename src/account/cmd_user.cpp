@@ -148,13 +148,9 @@ void cmd_delete_user(chan& c) {
     if (!form_def("uid")) return outcome_answer(outcome_no_such_user());
     const Uinf* user = named_account();
     if (!user) return;
-    if (const user_result allowed = may_delete(*user); !allowed.ok) return outcome_answer(allowed);
     const bool was_own = is_own(*user);
-    gmsg({log_id::users, log_id::actions}, "%s is deleting the account %d (%s)\n", cmd_cur_user().c_str(), user->uid,
-         uinfo_user(user).c_str());
-    if (!user_del(user->hid, user->uid)) return cmd_ok_lang(false, "Failed to delete user account");
-    const user_result deleted{true, lang_get("User account successfully deleted")};
-    if (!was_own) return outcome_answer(deleted);
+    const user_result deleted = account_delete(*user);
+    if (!deleted.ok || !was_own) return outcome_answer(deleted);
     if (outcome_needs_page(deleted)) cmd_login(c);
 }
 
@@ -190,4 +186,12 @@ bool admin_setuser() {
     const user_result result = save_form(user, {.is_admin = true});
     if (!result.ok && outcome_needs_page(result)) cmd_user_setup(user, false, true);
     return result.ok;
+}
+
+user_result account_delete(const Uinf& user) {
+    if (user_result allowed = may_delete(user); !allowed.ok) return allowed;
+    gmsg({log_id::users, log_id::actions}, "%s is deleting the account %d (%s)\n", cmd_cur_user().c_str(), user.uid,
+         uinfo_user(user).c_str());
+    if (!user_del(user.hid, user.uid)) return {false, lang_get("Failed to delete user account")};
+    return {true, lang_get("User account successfully deleted")};
 }

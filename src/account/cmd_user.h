@@ -22,6 +22,7 @@ void cmd_user_setup(const Uinf& user, bool is_new, bool is_admin);
 bool cmd_must_setup(const Uinf& user);  // his account came from outside, and he has yet to fill in his details
 // Saves the form into the account that its field "uid" names. False when it has answered with a failure.
 bool admin_setuser();
+user_result account_delete(const Uinf& user);  // unless the current user may not, or it is the first account
 
 // ---- A user as others see him
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "admin/admin_rights.h"
+#include "admin/cmd_admin_users.h"
 #include "conversation/cmd_ugroup.h"
 #include "discussions/group_index.h"
 #include "mail_news/check_email.h"
@@ -9,7 +10,6 @@
 #include "messages/cmd_msg.h"
 #include "messages/sendmsg.h"
 #include "messages/umsg_summary.h"
-#include "pending/admin.h"
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"

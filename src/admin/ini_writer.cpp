@@ -189,6 +189,21 @@ std::vector<std::string> repeated_form_values(const ini_row& row, bool must_be_m
     return values;
 }
 
+// A page shows the values in force, also those that only the command line gives.
+bool is_only_sent_back(const ini_row& row, const std::vector<std::string>& values) {
+    if (row.type == ini_type::password && values[0] == ini_unchanged_password) return true;
+    if (!ini_is_overridden(row.index)) return false;
+    if (is_repeatable(row)) return std::ranges::equal(values, ini_multi(row.index));
+    return row.type == ini_type::boolean ? (values[0] == "true") == ini_true(row.index)
+                                         : values[0] == ini_get(row.index);
+}
+
+std::vector<std::string> form_values(const ini_row& row, bool must_be_marked) {
+    if (is_repeatable(row)) return repeated_form_values(row, must_be_marked);
+    if (row.type == ini_type::boolean) return {form_def(row.name) ? "true" : "false"};
+    return {form_find(row.name)};
+}
+
 ini_changes form_changes() {
     const bool must_be_marked = form_value_specified("is_must_exist");
     ini_changes changes;
@@ -196,12 +211,8 @@ ini_changes form_changes() {
         if (row.type == ini_type::heading) continue;
         const std::string mark = str_format(is_repeatable(row) ? "is_%s_1" : "is_%s", row.name);
         if (must_be_marked && !form_value_specified(mark)) continue;
-        if (is_repeatable(row))
-            changes[row.index] = repeated_form_values(row, must_be_marked);
-        else if (row.type == ini_type::boolean)
-            changes[row.index] = {form_def(row.name) ? "true" : "false"};
-        else
-            changes[row.index] = {form_find(row.name)};
+        std::vector<std::string> values = form_values(row, must_be_marked);
+        if (!is_only_sent_back(row, values)) changes[row.index] = std::move(values);
     }
     return changes;
 }

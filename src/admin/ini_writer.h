@@ -11,6 +11,9 @@
 
 #include "base/setting.h"
 
+// What a form holds in place of a stored password. When it comes back, the password stays.
+constexpr const char* ini_unchanged_password = "(unchanged)";
+
 // The new values of some settings: one each, but any number for a repeatable one.
 using ini_changes = std::map<setting, std::vector<std::string>>;
 

@@ -199,10 +199,10 @@ void install_log_complete_setup_msg(const std::string& host, const std::string& 
     const char* rule = "------------------------------------------------------------------";
     // One text, so that no time stamps come between its lines.
     pmsg(
-        "\n\n%s\nAfter %s has started, please go to\n http://%s:%d%s\nor\n https://%s:%d%s\nto complete the setup\n%s\n\n"
+        "\n\n%s\nAfter %s has started, please go to\n http://%s:%d/admin\nor\n https://%s:%d/admin\nto complete the setup\n%s\n\n"
         "The first account that is created becomes the administrator.\n"
         "If it does not work, see %s/log/error.log for any problems\n"
         "Common questions are answered in %s/misc.txt\n",
-        rule, kalto_program_name().c_str(), host.c_str(), kalto_port(), install_setup_path, host.c_str(),
-        kalto_ssl_port(), install_setup_path, rule, directory.c_str(), directory.c_str());
+        rule, kalto_program_name().c_str(), host.c_str(), kalto_port(), host.c_str(),
+        kalto_ssl_port(), rule, directory.c_str(), directory.c_str());
 }

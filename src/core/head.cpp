@@ -54,8 +54,11 @@ constexpr head_field head_fields[] = {
     {"content-type:", [](head& h, std::string_view value) { h.content_type = value.substr(0, longest_content_type); }},
     {"cookie:", [](head& h, std::string_view value) { h.cookie = value; }},
     {"host:", set_host},
+    {"origin:", [](head& h, std::string_view value) { h.origin = value; }},
     {"pragma:", [](head& h, std::string_view value) { h.no_cache |= equal_nocase(value, "no-cache"); }},
     {"proxy-connection:", set_connection},
+    {"referer:", [](head& h, std::string_view value) { h.referer = value; }},
+    {"sec-fetch-site:", [](head& h, std::string_view value) { h.fetch_site = value; }},
     {"user-agent:", head_user_agent},
 };
 

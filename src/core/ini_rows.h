@@ -27,7 +27,7 @@ constexpr ini_row all[] = {
     {NAMED(port), integer, "8132", "80",
      "The port for browsers, desktop clients and other servers (HTTP). The ports of extra_ports are opened as well."},
     {NAMED(ssl_port), integer, "8133", "443",
-     "The port for encrypted connections (HTTPS). The ports of extra_ssl_ports are opened as well."},
+     "The port for encrypted connections (HTTPS). The ports of extra_ssl_ports are opened as well. For a certificate of your own see docs/manual/settings.md"},
     {NAMED(manager), text, "", "admin@example.org",
      "The e-mail address that is told of crashes and of a disk that is filling up. Needs smtp_host; empty sends no such mail."},
     {NAMED(manager_instant_message_to), text, "", "ann",

@@ -11,7 +11,7 @@
 #include "core/kalto.h"
 #include "core/sounds.h"
 #include "core/vars.h"
-#include "pending/admin.h"
+#include "admin/cmd_help.h"
 #include "pending/client.h"
 #include "shell/shell.h"
 #include "web/lang.h"

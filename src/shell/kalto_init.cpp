@@ -42,7 +42,7 @@
 #include "messages/reminder.h"
 #include "messages/umsg.h"
 #include "messages/umsg_change.h"
-#include "pending/admin.h"
+#include "admin/advert.h"
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"

@@ -23,6 +23,7 @@
 #include "core/kalto.h"
 #include "core/kalto_alert.h"
 #include "core/tcp_ssl.h"
+#include "admin/console_password.h"
 #include "pending/admin.h"
 #include "shell/kalto_tools.h"
 #include "shell/shell.h"

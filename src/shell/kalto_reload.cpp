@@ -30,7 +30,7 @@
 #include "mail_news/pull.h"
 #include "mail_news/smtp_server.h"
 #include "mail_news/smtp_words.h"
-#include "pending/admin.h"
+#include "admin/advert.h"
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "shell/kalto_watch.h"

@@ -17,7 +17,7 @@
 #include "hosts/hosts.h"
 #include "messages/cmd_msg.h"
 #include "messages/umsg_summary.h"
-#include "pending/admin.h"
+#include "admin/cmd_advert.h"
 #include "pending/client.h"
 #include "pending/discussion_pages.h"
 #include "users/loggedin.h"

@@ -261,6 +261,7 @@ void cmd_clear_and_decode(chan& c) {
     c.client = form_def("v1") || form_def("zelvik_client_version");
     cur.is_admin_cmd = request_path(c).starts_with(console_prefix) && cmd_web_admin_check(c, false);
     if (cur.is_admin_cmd) cmd_set_cur_user(host_id(), console_uid, lang_get("Administrator"));
+    cur.user.isroot = cur.is_admin_cmd;
     tpl_clear_override();
     if (!c.update_request) tpl_set_override(form_find("tpl_page"));
     cmd_lang_check();

@@ -189,6 +189,7 @@ void chan_vars_reset(chan& c) {
     if (!c.head) imsg("Warning - chanel head is NULL\n");
     // The token depends on the kind of client, and the variables on the user. A visitor keeps his language.
     cmd_read_client(c);
+    if (cur.is_admin_cmd) return cmd_tpl_standard_set();
     if (!c.user) return set_global_vars(c);
     cmd_set_cur_chan(c);
     cmd_tpl_standard_set();
@@ -197,6 +198,6 @@ void chan_vars_reset(chan& c) {
 void cmd_setstuff(chan& c) {
     cur.chan = &c;
     cur.reply.content = c.client ? "text" : "text/html";
-    tpl_set("action", hosts_get_local());
+    if (!cur.is_admin_cmd) tpl_set("action", hosts_get_local());
     cmd_set_client_mode(c.client);
 }

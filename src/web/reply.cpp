@@ -127,6 +127,7 @@ void add_page_head(std::string& head, const chan& c, std::string_view content_ty
     add_cookies(head, c);
     if (!compact) add_date(head);
     add_challenges(head);
+    if (cur.is_admin_cmd) add_line(head, "X-Frame-Options", "SAMEORIGIN");  // no other site may lure clicks onto it
     if (reply.can_cache_expires)
         add_line(head, "Cache-control", ini_get(setting::image_cache_control));
     else if (!reply.can_cache && !compact && (reply.no_cache || !(c.head && c.head->post)))

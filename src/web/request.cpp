@@ -83,7 +83,6 @@ std::string visitor_choice(std::string_view field, const char* cookie) {
 
 void cmd_free() {
     cur.user = {};
-    cmd_help_free();
     lang_set_default();
     lang_set_english(false);
     lib_set_time_offset(0);

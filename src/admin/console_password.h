@@ -1,0 +1,21 @@
+// console_password.h: who may log in to the console. Owns admin.dat (docs/formats.md) and what was last read from it.
+// While there is no console password, the administrator of the companion mail server may log in with his own.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+constexpr std::string_view console_user = "zovav";
+
+std::string admin_password_file();
+void cmd_web_admin_load_password();  // a missing or empty file leaves the known password in force
+bool console_has_password();         // loads it, unless one is known
+[[nodiscard]] bool cmd_admin_save_password(const std::string& password);  // after a failure the old one stays
+void cmd_web_admin_free();
+
+bool tollmere_admin_exists();
+bool tollmere_admin_check(std::string_view user, const std::string& password);
+
+// No users, no password, no mail server: a new installation, which belongs to whoever comes first.
+bool console_is_unclaimed();
+bool console_credentials_fit(std::string_view user, const std::string& password);  // reads admin.dat anew
