@@ -9,7 +9,7 @@ function RefreshArticles() {
 (async () => {
   const { all, fetchPage, renew } = parlevo;
   const given = document.body.dataset;
-  const stage = document.querySelector(".stage iframe");
+  const stage = document.querySelector(".stage > iframe");
 
   // ---- Reload and Back
 
@@ -32,11 +32,12 @@ function RefreshArticles() {
     Object.assign(given, fresh.body.dataset);
     document.body.prepend(...all(".menu", fresh));
     document.getElementById("lost").replaceWith(fresh.getElementById("lost"));
+    document.querySelector(".advert").replaceWith(fresh.querySelector(".advert"));
 
     // After Back the browser brings the page itself, scrolled and filled in as it was.
     if (document.readyState !== "complete") await new Promise((loaded) => addEventListener("load", loaded));
     if (!stage.contentDocument || stage.contentDocument.URL === "about:blank")
-      stage.contentWindow.location.replace(history.state.page ?? fresh.querySelector(".stage iframe").src);
+      stage.contentWindow.location.replace(history.state.page ?? fresh.querySelector(".stage > iframe").src);
     return true;
   }
 
@@ -99,6 +100,17 @@ function RefreshArticles() {
     closeMe();
     me.querySelector("summary").focus();
   });
+
+  // ---- Adverts
+
+  const advert = document.querySelector(".advert");
+
+  async function renewAdvert() {
+    const fresh = !document.hidden && (await fetchPage(advert.dataset.source).catch(() => null));
+    if (fresh && fresh.querySelector(".advert")) advert.replaceChildren(...fresh.querySelector(".advert").childNodes);
+  }
+
+  if (advert.hasChildNodes() && advert.dataset.seconds > 0) setInterval(renewAdvert, advert.dataset.seconds * 1000);
 
   // ---- The page that is open
 

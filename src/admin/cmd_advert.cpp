@@ -52,7 +52,8 @@ void cmd_show_ad_href(chan& c) {
 void cmd_ad_ref(chan& c) {
     const int id = form_find_int("ad_ref");
     imsg("ad_ref(%d)\n", id);
-    if (const advert* ad = take_click(c, id)) cur.is_zelvik_client ? cmd_ok_lang(true, "OK") : cmd_redirect(ad->link, "");
+    if (const advert* ad = take_click(c, id))
+        cur.is_zelvik_client ? cmd_ok_lang(true, "OK") : cmd_redirect(ad->link, "");
 }
 
 void cmd_ad_show(chan&) {

@@ -39,10 +39,11 @@ constexpr int normal_priority = 2, high_priority = 3;
 void set_warnings() {
     const std::string program = kalto_program_name();
     if (slaves_are_ignored())
-        tpl_setf("message2",
-                 "WARNING - %s can not be both a master and slave server - The master setting in %s indicates that this "
-                 "is a slave server, so any slaves in slaves.dat are being ignored",
-                 program.c_str(), settings_file);
+        tpl_setf(
+            "message2",
+            "WARNING - %s can not be both a master and slave server - The master setting in %s indicates that this "
+            "is a slave server, so any slaves in slaves.dat are being ignored",
+            program.c_str(), settings_file);
     if (ini_should_restart())
         tpl_setf("message3",
                  "WARNING - One or more settings have been changed in %s that require %s to restart before they take "
@@ -148,10 +149,8 @@ void cmd_parse_auth_config_options() {
 
 void parse_priority() {
     if (!form_value_specified("is_x_priority")) return;
-    const std::string priority = std::to_string(form_value_specified("x_priority") ? high_priority : normal_priority);
     form_add("is_priority", "true");
-    form_add("priority", priority);
-    kalto_check_priority(priority);
+    form_add("priority", std::to_string(form_value_specified("x_priority") ? high_priority : normal_priority));
 }
 
 // Settings name programs that the server runs. So a visitor may save them only while he could as well take the console.

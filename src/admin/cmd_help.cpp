@@ -226,7 +226,9 @@ void cmd_set_help_vars() {
         {"user_broadcasts", on(ini_true(setting::user_broadcasts))},
         {"user_chats", reach(setting::user_chats, setting::user_global_chats)},
         {"user_discussions", reach(setting::user_discussions, setting::user_global_discussions)},
-        {"multi_server", kalto_ismaster() ? "master" : kalto_isslave() ? "slave" : ""},
+        {"multi_server", kalto_ismaster()  ? "master"
+                         : kalto_isslave() ? "slave"
+                                           : ""},
         {"can_pull", on(pulls)},
         {"can_usenet", on(pulls || serves_news)},
         {"can_nntp_listen", on(serves_news)},

@@ -119,7 +119,8 @@ int chosen_size_kb() {
 void show_log_names() {
     std::vector<std::string> names{chosen_log(), default_log};
     if (lib_is_dir(file_root("log")))
-        for (const std::string& path : wild_find(file_root("log/*.log*")).names) names.emplace_back(lib_file_name(path));
+        for (const std::string& path : wild_find(file_root("log/*.log*")).names)
+            names.emplace_back(lib_file_name(path));
     std::ranges::sort(names);
     names.erase(std::unique(names.begin(), names.end()), names.end());
     for (const std::string& name : names) {

@@ -197,6 +197,7 @@ void cmd_tpl_set_default_permissions() {
 bool cmd_set_default_permissions() {
     Uinf* group = user_pgroup_find(default_pgroup());
     if (!group || !form_value_specified("is_default_permission_quota")) return true;
-    const bool changed = uinfo_sets(*group, user_text::quota, account_clean_text(form_find("default_permission_quota")));
+    const bool changed =
+        uinfo_sets(*group, user_text::quota, account_clean_text(form_find("default_permission_quota")));
     return !changed || user_pgroups_save();
 }

@@ -1,7 +1,8 @@
 // config_rows.h: settings as rows of a page: all of them, or the few that one of the option pages offers.
 //
 // A row has name, value, description, example, display_default, type and one of the marks xini_no_change, xini_sep,
-// xini_text, xini_pass and xini_flag (tpl/setting_row.htm). A repeatable setting has one for each value, and an empty one.
+// xini_text, xini_pass and xini_flag (tpl/setting_row.htm). A repeatable setting has one for each value, and an empty
+// one.
 #pragma once
 
 #include <span>
@@ -14,8 +15,8 @@ struct config_option {
 };
 
 // Row callbacks.
-void config_cb();         // every setting and heading
-void config_cb_ignore();  // the headings: name, name2, num
+void config_cb();                                                // every setting and heading
+void config_cb_ignore();                                         // the headings: name, name2, num
 void config_options_cb(std::span<const config_option> options);  // with title, name2 and default
 
 // What each option page offers.

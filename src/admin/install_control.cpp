@@ -203,6 +203,6 @@ void install_log_complete_setup_msg(const std::string& host, const std::string& 
         "The first account that is created becomes the administrator.\n"
         "If it does not work, see %s/log/error.log for any problems\n"
         "Common questions are answered in %s/misc.txt\n",
-        rule, kalto_program_name().c_str(), host.c_str(), kalto_port(), host.c_str(),
-        kalto_ssl_port(), rule, directory.c_str(), directory.c_str());
+        rule, kalto_program_name().c_str(), host.c_str(), kalto_port(), host.c_str(), kalto_ssl_port(), rule,
+        directory.c_str(), directory.c_str());
 }

@@ -36,7 +36,7 @@ struct head {
     std::string cookie;
     std::string authorization;
     std::string origin, referer, fetch_site;  // where a browser says that the request comes from
-    std::string host_name;  // at most 99 characters
+    std::string host_name;                    // at most 99 characters
     int host_port = 0;
     int header_count = 0;  // the request line counts
 

@@ -1,6 +1,7 @@
 // kalto_build.cpp: keeps the generated files (client downloads, sound piles, help pages) as new as their sources.
 #include <algorithm>
 
+#include "admin/cmd_help.h"
 #include "admin/unpile.h"
 #include "base/dir.h"
 #include "base/emsg.h"
@@ -11,7 +12,6 @@
 #include "core/kalto.h"
 #include "core/sounds.h"
 #include "core/vars.h"
-#include "admin/cmd_help.h"
 #include "pending/client.h"
 #include "shell/shell.h"
 #include "web/lang.h"

@@ -1,5 +1,7 @@
 // kalto_free.cpp: the clean shutdown. A module goes only after those that may still call it.
 #include "account/invite.h"
+#include "admin/advert.h"
+#include "admin/console_password.h"
 #include "base/dfile.h"
 #include "base/dmalloc.h"
 #include "base/emsg.h"
@@ -37,8 +39,6 @@
 #include "mail_news/smtp_words.h"
 #include "messages/reminder.h"
 #include "messages/umsg_summary.h"
-#include "admin/advert.h"
-#include "admin/console_password.h"
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"

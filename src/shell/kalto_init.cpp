@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstdio>
 
+#include "admin/advert.h"
 #include "admin/install_control.h"
 #include "base/dmalloc.h"
 #include "base/emsg.h"
@@ -42,7 +43,6 @@
 #include "messages/reminder.h"
 #include "messages/umsg.h"
 #include "messages/umsg_change.h"
-#include "admin/advert.h"
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "pending/discussion_pages.h"

@@ -1,4 +1,5 @@
 // kalto_reload.cpp: the control files that a running server obeys, its role, and the reload of the settings.
+#include "admin/advert.h"
 #include "admin/cmd_direct.h"
 #include "base/dmalloc.h"
 #include "base/emsg.h"
@@ -30,7 +31,6 @@
 #include "mail_news/pull.h"
 #include "mail_news/smtp_server.h"
 #include "mail_news/smtp_words.h"
-#include "admin/advert.h"
 #include "pending/client.h"
 #include "pending/conversation.h"
 #include "shell/kalto_watch.h"
