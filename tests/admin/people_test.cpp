@@ -1,0 +1,119 @@
+// Permission groups, user fields and accounts, as the administrator changes them.
+#include <filesystem>
+
+#include "console_site.h"
+
+namespace {
+
+class People : public console_site {
+protected:
+    void SetUp() override {
+        console_site::SetUp();
+        ASSERT_TRUE(ann.join() && bob.join());
+    }
+
+    std::string save_groups(const form_fields& changes) const {
+        return save("cmd_get_permissions", "cmd_set_permissions", changes);
+    }
+    std::string save_fields(const form_fields& changes) const {
+        return save("cmd_admin_user_fields", "cmd_admin_save_user_fields", changes);
+    }
+    // As the desktop client gets that group.
+    std::string group(const std::string& name) const {
+        const std::string lines = show("cmd=cmd_get_permissions&v1=2.9e");
+        const size_t start = lines.find("pg " + name + "\r\n");
+        return start == lines.npos ? "" : lines.substr(start, lines.find('\n', lines.find("pg_id", start)) - start);
+    }
+
+    test_user ann{server, "ann"}, bob{server, "bob"};
+};
+
+}  // namespace
+
+TEST_F(People, AnUnchangedPageOfGroupsChangesNothingAndMakesNoGroup) {
+    const std::string before = show("cmd=cmd_get_permissions&v1=2.9e");
+    EXPECT_EQ(count_of(before, "\ncb "), 24);
+    EXPECT_TRUE(contains(group("Create New Permission Group"), "pg_quota 10 MB"));
+    EXPECT_TRUE(contains(save_groups({{"c_default_5", "on"}, {"c_f_deleted_0", "on"}}),
+                         "Permission Groups Successfully Saved"));
+    EXPECT_EQ(show("cmd=cmd_get_permissions&v1=2.9e"), before);
+}
+
+TEST_F(People, ANewGroupGivesItsRightsAndTheLastDefaultWins) {
+    save_groups(
+        {{"c_name_5", "Quiet"}, {"c_quota_5", "1 MB"}, {"c_f_disable_todo_feature_5", "on"}, {"c_default_5", "on"}});
+    for (const char* line :
+         {"pg_default 1", "pg_default2 0", "pg_quota 1 MB", "f_disable_todo_feature 1", "f_root 0", "pg_id 6"})
+        EXPECT_TRUE(contains(group("Quiet"), line)) << line;
+    EXPECT_TRUE(contains(group("Standard Users"), "pg_default 0"));
+
+    EXPECT_TRUE(contains(bob.get("cmd=quick_menu").body, "To-do"));
+    const std::string saved = save("admin_user_modify&uid=2", "r_setuser", {{"permissions", "6"}});
+    EXPECT_TRUE(contains(saved, "User details saved"));
+    EXPECT_FALSE(contains(bob.get("cmd=quick_menu").body, "To-do"));
+
+    save_groups({{"c_delete_5", "on"}});
+    EXPECT_EQ(group("Quiet"), "");
+    EXPECT_FALSE(contains(show("cmd=cmd_get_permissions&v1=2.9e"), "pg_default 1"));
+}
+
+TEST_F(People, WhatCannotBeWrittenIsReportedAndNotInForce) {
+    for (const char* blocked : {"permission_groups.tmp/x", "user_fields.dat.tmp/x"})
+        std::filesystem::create_directories(server.path(blocked));
+    EXPECT_TRUE(save_groups({{"c_name_5", "Lost"}}).starts_with("-ERROR"));
+    EXPECT_EQ(group("Lost"), "");
+    EXPECT_EQ(save_fields({{"name_email", "Lost"}}), "-ERROR Failed to save field changed\n");
+    EXPECT_FALSE(contains(show("cmd=cmd_admin_user_fields"), "Lost"));
+}
+
+TEST_F(People, AFieldOfTheSitesOwnIsAskedForAndTheEssentialOnesStay) {
+    const auto definitions = [&] { return form_of(show("cmd=cmd_admin_user_fields"), "cmd_admin_save_user_fields"); };
+    const form_fields before = definitions();
+    save_fields({{"usage_user", "0"},
+                 {"usage_pass", "0"},
+                 {"usage_language", "2"},
+                 {"change_user", "0"},
+                 {"is_options_pass", "on"},
+                 {"usage_email", "7"},
+                 {"is_f_deleted", "1"},
+                 {"change_f_deleted", "0"}});
+    EXPECT_EQ(definitions(), before);
+    EXPECT_TRUE(contains(server.read("user_fields.dat"), "pass_is_options 0\n"));
+    EXPECT_TRUE(contains(server.read("user_fields.dat"), "language_is_options 1\n"));
+
+    const std::string page = save_fields({{"name_custom0", "Floor <b>"},
+                                          {"usage_custom0", "2"},
+                                          {"is_options_custom0", "on"},
+                                          {"options_custom0", "Choose, Cellar,Attic"},
+                                          {"default_f_broadcast", "on"}});
+    EXPECT_TRUE(contains(page, "User Fields Successfully Saved"));
+    EXPECT_TRUE(contains(server.read("user_fields.dat"), "f_broadcast_default 1\n"));
+    const std::string sign_up = server.get("/parlevo?cmd=cmd_newuser").body;
+    EXPECT_TRUE(contains(sign_up, "Floor &lt;b&gt;") && contains(sign_up, "<option value=\"Cellar\">"));
+}
+
+TEST_F(People, AnAccountIsFoundChangedAndDeleted) {
+    const std::string list = show("cmd=cmd_admin_user_manage");
+    EXPECT_TRUE(contains(list, "admin?cmd=admin_user_modify&uid=2") && contains(list, "Standard Users (Admin)"));
+    EXPECT_EQ(show("cmd=admin_user_modify&uid=9"), "-ERROR No such user\n");
+
+    const std::string refused =
+        save("admin_user_modify&uid=2", "r_setuser", {{"email", "nonsense"}, {"name", "Typed"}});
+    EXPECT_TRUE(contains(refused, "is not an e-mail address") && contains(refused, "value=\"Typed\""));
+
+    EXPECT_TRUE(
+        contains(send({{"cmd", "r_delete_user"}, {"admin_user_modify", "1"}, {"uid", "1"}}), "cannot be deleted"));
+    const std::string after = save("admin_user_modify&uid=2", "r_delete_user");
+    EXPECT_TRUE(contains(after, "User account successfully deleted") && contains(after, "&uid=1\""));
+    EXPECT_FALSE(contains(after, "&uid=2\"") || bob.login());
+}
+
+// Such a search is parked and resumed, and must then still be the console's.
+TEST_F(People, TheConsolesListOfManyUsersLinksBackToTheConsole) {
+    ASSERT_TRUE(
+        contains(send({{"cmd", "cmd_add_users"}, {"num_to_add", "5000"}, {"base_name", "many"}}), "Created 5000"));
+    const std::string list = show("cmd=cmd_admin_user_manage");
+    EXPECT_TRUE(contains(list, "role=\"search\" action=\"/admin\"") &&
+                contains(list, "href=\"/admin?&amp;cmd=cmd_slaves\""));
+    EXPECT_TRUE(contains(list, "admin?cmd=r_search_user_down"));
+}
