@@ -24,7 +24,7 @@
   // ---- A colour is typed, or picked beside its field
 
   function addPicker(field) {
-    const picker = Object.assign(document.createElement("input"), { type: "color", ariaLabel: field.labels[0].textContent });
+    const picker = Object.assign(document.createElement("input"), { type: "color", ariaLabel: field.name });
     const follow = () => {
       const pen = document.createElement("canvas").getContext("2d");
       pen.fillStyle = field.value;  // it reads back as #rrggbb

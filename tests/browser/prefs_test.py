@@ -12,7 +12,7 @@ class Preferences(BrowserTest):
     def test_a_user_changes_his_own_and_the_administrator_everybody_s(self):
         ann, bob = self.user("ann"), self.user("bob")
         self.open_tab(bob, "Preferences")
-        bob.see_no("Defaults")
+        bob.see_no("Administration")
         bob.shot("first")
 
         # Saving an untouched form changes nothing: every field has its marker, and shows the value that it has.
@@ -47,7 +47,7 @@ class Preferences(BrowserTest):
                             .find((each) => each.innerText === arguments[0]).scrollIntoView()""", legend)
             bob.shot(legend.split()[0].lower())
 
-        self.open_tab(ann, "Defaults")
+        ann.command("cmd=cmd_default_prefs_new")
         ann.shot("defaults")
         ann.fill({"Messages on a page": 35, "select_page_size": True, "Play a sound": False})
         ann.shot("defaults-ticked")
