@@ -17,6 +17,7 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tollmere.h"
+#include "federation/slaves.h"
 #include "users/cmd_prefs.h"
 #include "users/popauth.h"
 #include "users/user_table.h"
@@ -38,7 +39,7 @@ constexpr int normal_priority = 2, high_priority = 3;
 
 void set_warnings() {
     const std::string program = kalto_program_name();
-    if (slaves_are_ignored())
+    if (slaves_is_ignoring())
         tpl_setf(
             "message2",
             "WARNING - %s can not be both a master and slave server - The master setting in %s indicates that this "

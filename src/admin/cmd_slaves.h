@@ -1,5 +1,4 @@
 // cmd_slaves.h: a master's page of its slave servers, and the form on which a slave registers itself.
 #pragma once
 
-void config_cb_sub();       // a row callback: a row for each slave, with c_i and s_...
-bool slaves_are_ignored();  // slaves.dat lists some, but this server is a slave itself
+void config_cb_sub();  // a row callback: a row for each slave, with c_i and s_...

@@ -4,10 +4,10 @@
 
 #include "admin/branding.h"
 #include "admin/ini_writer.h"
-#include "admin/upcalls.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "core/ini.h"
+#include "gateways/jabber_transports.h"
 #include "web/lang.h"
 #include "web/tpl.h"
 

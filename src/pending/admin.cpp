@@ -1,17 +1,8 @@
 #include "pending/admin.h"
 
-#include "admin/cmd_slaves.h"
 #include "pending/not_built.h"
 #include "web/chains.h"
 #include "web/reply.h"
-
-void config_cb_sub() {}
-bool slaves_are_ignored() {
-    return false;
-}
-const char* install_jabber_gateway_default(int) {
-    return "";
-}
 
 bool install_do() {
     tool_not_built("the installer");
@@ -38,8 +29,6 @@ bool check_dir_changes(const std::string&, const std::string&, const std::string
 namespace {
 
 const command_table commands{
-    {chain::no_user, 29, "cmd_slave_register", match::either, cmd_not_built},
-    {chain::no_user, 30, "r_slave_register", match::either, cmd_not_built},
     {chain::local_user, 16, "cmd_admin_edit_group", match::either, cmd_not_built},
     {chain::local_user, 17, "cmd_admin_edit_chat", match::either, cmd_not_built},
     {chain::local_user, 18, "cmd_admin_members_add", match::either, cmd_not_built},
@@ -55,9 +44,6 @@ const command_table commands{
     {chain::local_user, 28, "cmd_admin_delete_chat", match::either, cmd_not_built},
     {chain::local_user, 29, "cmd_admin_save_group_changes", match::either, cmd_not_built},
     {chain::local_user, 30, "cmd_admin_save_chat_changes", match::either, cmd_not_built},
-    {chain::admin_user, 16, "cmd_slaves_reload", match::either, cmd_not_built},
-    {chain::admin_user, 17, "cmd_slaves", match::either, cmd_not_built},
-    {chain::admin_user, 19, "cmd_slave_save", match::either, cmd_not_built},
 };
 
 }  // namespace

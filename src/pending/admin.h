@@ -13,9 +13,6 @@ bool install_startup_add();
 bool install_startup_remove();
 bool check_dir_changes(const std::string& old_dir, const std::string& new_dir, const std::string& changes_file,
                        int match_lines, int look_ahead, bool from_command_line);
-const char* install_jabber_gateway_default(int index);
-
-// Sections of the reports (admin/cmd_reports.h)
 
 // Rows of the manager commands (admin/cmd_manager.h)
 void cmd_pull_renumber();
