@@ -158,7 +158,8 @@ const command_table commands{
 
 }  // namespace
 
-void r_search_user(chan& c, bool run) {
+void r_search_user(chan& c, bool run, bool as_admin) {
+    if (as_admin) form_add("admin_search", "true");
     search_and_show(c, run, 0);
 }
 

@@ -8,9 +8,8 @@
 struct chan;
 
 // Searches for the field "search_text", and shows the page that begins at the field "from". Without `run`, and before
-// anything has been asked, it is only the form.
-void r_search_user(chan& c, bool run);
-// The same, or what the pressed button says. An administrator's search finds all of this server's users, and links to
-// their accounts.
-void r_search_user_cmd(chan& c, bool run, bool as_admin);
+// anything has been asked, it is only the form. An administrator's search finds all of this server's users, and links
+// to their accounts.
+void r_search_user(chan& c, bool run, bool as_admin = false);
+void r_search_user_cmd(chan& c, bool run, bool as_admin);  // the same, or what the pressed button says
 void cmd_search_friends(chan& c);

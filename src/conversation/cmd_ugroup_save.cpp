@@ -231,9 +231,7 @@ void pick_members(chan& c, const ugroup& group, bool among_friends, bool admin) 
     tpl_set("group_title", group.name);
     tpl_set("group_name", group.name);
     if (among_friends) return cmd_search_friends(c);
-    set_admin_user_search(admin);
-    r_search_user(c, true);
-    set_admin_user_search(false);
+    r_search_user(c, true, admin);
 }
 
 void answer_save(chan& c, const ugroup& group, const std::string& action, bool admin) {
