@@ -23,6 +23,7 @@ std::string group_check2(int gid, const char* kind, bool is_chat);        // why
 // Subscribes him, with the choices that he had, and all that is in the group counts as seen. Nothing for a visitor.
 void cmd_subscribeg(int gid);
 
+bool cmd_user_prefers(std::string_view preference, bool if_not_ours);  // only our own users have preferences here
 // Whether he may use the feature, and has not switched it off.
 bool cmd_use_instant_messages();
 bool cmd_use_discussions();
@@ -53,6 +54,8 @@ void tpl_set_gdat_name(const gdat& group);
 void cmd_tpl_set_group_page(int gid);
 void cmd_group_intro_ref(int gid);               // sets intro_ref
 std::string cmd_group_ref(int hid, int gid);     // to its articles, or into the room
+std::string cmd_group_command_ref(int hid, int gid, const char* command);  // on the group's own server
+std::string cmd_forum_ref(int gid);  // "/forums/comp.misc"
 std::string group_last_post(const gdat& group);  // "3 hours ago"
 
 bool cmd_is_web_forum_mode();  // the request came by a path under /forums

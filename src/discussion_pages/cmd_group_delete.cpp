@@ -1,0 +1,143 @@
+// Deleting articles: one, a thread, all of one sender; and deleting or accepting those that are ticked in a list.
+#include <memory>
+
+#include "base/lib_text.h"
+#include "discussion_pages/article_list.h"
+#include "discussion_pages/cmd_group_lib.h"
+#include "discussion_pages/ft_search.h"
+#include "discussion_pages/upcalls.h"
+#include "discussions/item_delete.h"
+#include "discussions/item_index.h"
+#include "discussions/item_moderation.h"
+#include "discussions/member_rights.h"
+#include "users/user_rights.h"
+#include "web/chains.h"
+#include "web/form.h"
+#include "web/lang.h"
+#include "web/reply.h"
+#include "web/request.h"
+#include "web/tpl.h"
+#include "web/turns.h"
+
+namespace {
+
+constexpr int max_deleted_at_once = 100;
+
+bool moderates(int gid) {
+    return member_can_moderate(gid, cmd_cur_hid(), cmd_cur_uid());
+}
+
+// How many more he may delete today where he is no moderator; then that many are taken off.
+int allowance(int taken = 0) {
+    return user_can_del_articles(cmd_cur_hid(), cmd_cur_uid(), taken);
+}
+
+// `variable` is where the page has the text.
+void show_outcome(int gid, const char* variable, const std::string& text, bool all_well) {
+    if (cmd_go_back(text, article_list_ref(article_view_from_form(gid)), all_well)) return;
+    cmd_tpl_set_group_page(gid);
+    tpl_set(variable, text);
+    tpl_set_on("is_failure", !all_well);
+    tpl_set("update_ref", cmd_article_refresh_ref());
+    tpl_show2("deleted.htm");
+}
+
+void cmd_delete(chan&) {
+    const int gid = form_find_int("gid"), n = form_find_int("item");
+    if (!disc_check(gid)) return;
+    if (!member_can_del_item(gid, n, cmd_cur_hid(), cmd_cur_uid(), 1))
+        return cmd_ok_lang(false, "You aren't allowed to delete that item");
+    const bool deleted = item_del_with_files(gid, n);
+    if (!deleted && item_is_valid(gid, n)) return cmd_ok_lang(false, "The change could not be saved");
+    tpl_set_on("deleted", deleted);
+    cmd_tpl_set_same_window();
+    show_outcome(gid, "error", deleted ? lang_get("Article deleted") : lang_get("Article was already deleted"), true);
+}
+
+// ---- Many at once
+
+// 0 when he may delete none, and then it has answered.
+int deletion_limit(int gid, const char* refusal) {
+    if (!disc_check(gid)) return 0;
+    const int limit = moderates(gid) ? max_deleted_at_once : allowance();
+    if (limit < 1) cmd_ok(false, refusal);
+    return std::max(limit, 0);
+}
+
+void show_deleted(int gid, const std::vector<int>& numbers) {
+    const int count = int(numbers.size());
+    if (!moderates(gid)) allowance(count);
+    tpl_set_on("deleted", true);
+    tpl_set_int("num_deleted", count);
+    tpl_set("deleted_list", item_numbers_text(numbers));
+    cmd_tpl_set_same_window();
+    show_outcome(gid, "del_message", lang_stringf("Deleted %d article(s)", count), true);
+}
+
+void cmd_delete_thread(chan&) {
+    const int gid = form_find_int("gid");
+    if (const int limit = deletion_limit(gid, lang_get("You aren't allowed to delete that thread")))
+        show_deleted(gid, item_del_thread_for(gid, form_find_int("item"), limit));
+}
+
+void cmd_delete_from_sender(chan& c) {
+    const int gid = form_find_int("gid");
+    const int limit = deletion_limit(gid, lang_get("You aren't allowed to delete all articles from that sender"));
+    if (limit == 0) return;
+    const std::optional<item_purge> begun = item_del_user_for(gid, form_find_int("item"), limit);
+    if (!begun) return show_outcome(gid, "del_message", std::string(item_err()), false);
+    const auto purge = std::make_shared<item_purge>(*begun);
+    cmd_change_in_turns(
+        c, [purge](const turn& time) { return item_del_all_from(*purge, time); }, [purge] { show_deleted(purge->gid, purge->deleted); });
+}
+
+// ---- Ticked rows
+
+struct tally {
+    int done = 0, failed = 0;
+
+    void count(bool success) { (success ? done : failed)++; }
+};
+
+template <bool deleting>
+void cmd_do_multi(chan&) {
+    const int gid = form_find_int("gid");
+    const bool freely = moderates(gid);
+    if (!freely && !(deleting && user_can_delete_articles(cmd_cur_inf())))
+        return cmd_ok_lang(false, "You aren't allowed to do that");
+    tally rows;
+    for (const int row : form_row_numbers())
+        if (const int n = str_to_int(form_findi("c_del", row)); n > 0)
+            rows.count(deleting ? (freely || allowance(1) > 0) && item_del_with_files(gid, n) : item_set_accepted(gid, n));
+
+    std::string text = deleting ? lang_stringf("Successfully deleted %d articles.", rows.done) : lang_stringf("Successfully accepted %d articles.", rows.done);
+    text += " ";
+    if (rows.failed > 0)
+        text += deleting ? lang_stringf("(failed to delete %d articles)", rows.failed) : lang_stringf("(failed to accept %d articles)", rows.failed);
+    tpl_set_on("is_same_window", true);
+    show_outcome(gid, "del_message", text, rows.failed == 0);
+}
+
+// The rows of a search, which come from many groups.
+void cmd_delete_multi2(chan& c) {
+    if (!user_can_delete_articles(cmd_cur_inf()) && !cmd_root_check()) return;
+    tally rows;
+    for (const int row : form_row_numbers()) {
+        const text_halves ids = str_cut(form_findi("c_del", row), '_');
+        const int gid = str_to_int(ids.before), n = str_to_int(ids.after);
+        if (gid > 0 && n > 0) rows.count((cur.user.isroot || allowance(1) > 0) && item_del_with_files(gid, n));
+    }
+    tpl_set("message", lang_stringf("Successfully deleted %d articles (failed to delete %d articles)", rows.done, rows.failed));
+    cmd_ft_search(c);
+}
+
+const command_table commands{
+    {chain::any_user, 56, "cmd_delete", match::either, cmd_delete},
+    {chain::any_user, 57, "cmd_delete_thread", match::either, cmd_delete_thread},
+    {chain::any_user, 58, "cmd_delete_from_sender", match::either, cmd_delete_from_sender},
+    {chain::any_user, 59, "cmd_delete_multi", match::either, cmd_do_multi<true>},
+    {chain::any_user, 60, "cmd_accept_multi", match::either, cmd_do_multi<false>},
+    {chain::any_user, 61, "cmd_delete_multi2", match::either, cmd_delete_multi2},
+};
+
+}  // namespace
