@@ -135,12 +135,8 @@ std::string paging_ref(const article_view& view, const char* command, const char
 
 // ---- The scan
 
-int page_size() {
-    return std::clamp(ini_get_int(setting::group_page_size), 1, max_page_size);
-}
-
 article_query query_from_form(int gid, paging move, bool files) {
-    article_query query{.gid = gid, .viewer = cmd_item_viewer(gid), .files = files, .page_size = page_size()};
+    article_query query{.gid = gid, .viewer = cmd_item_viewer(gid), .files = files, .page_size = article_page_size()};
     query.filter = filter_from_form(gid, query.viewer);
     const gdat* group = group_local(gid);
     const int64_t newest = !group ? 0 : files ? group->fmax : group->max, top = form_find_int("page_top");
@@ -168,18 +164,6 @@ article_list list_of(article_scan scan) {
     const bool threaded = cmd_user_thread_items() && !list.scan.query.files;
     if (!cur.is_zelvik_client) thread_sort(rows, {.reverse = recent_first != upward, .threaded = threaded});
     return list;
-}
-
-void make_list(chan& c, article_query query, const std::function<void(article_list&)>& show) {
-    const auto scan = std::make_shared<article_scan>(std::move(query));
-    const auto done = [scan, show](bool complete) {
-        if (!complete) return cmd_ok_lang(false, "The search took too long. Try again later");
-        if (!disc_check(scan->query.gid)) return;
-        article_list list = list_of(std::move(*scan));
-        show(list);
-    };
-    cmd_search_in_turns(
-        c, [scan](const turn& time) { return article_scan_turn(*scan, time); }, done);
 }
 
 // ---- Variables
@@ -330,8 +314,25 @@ double cmd_items_min_rating(int gid) {
 
 // ---- The list
 
+int article_page_size() {
+    return std::clamp(ini_get_int(setting::group_page_size), 1, max_page_size);
+}
+
+void article_scan_make(chan& c, article_query query, const std::function<void(article_scan&)>& show) {
+    const auto scan = std::make_shared<article_scan>(std::move(query));
+    const auto done = [scan, show](bool complete) {
+        if (!complete) return cmd_ok_lang(false, "The search took too long. Try again later");
+        if (disc_check(scan->query.gid)) show(*scan);
+    };
+    cmd_search_in_turns(
+        c, [scan](const turn& time) { return article_scan_turn(*scan, time); }, done);
+}
+
 void article_list_make(chan& c, int gid, paging move, const std::function<void(article_list&)>& show) {
-    make_list(c, query_from_form(gid, move, form_def("isfiles") || form_def("ischat")), show);
+    article_scan_make(c, query_from_form(gid, move, form_def("isfiles") || form_def("ischat")), [show](article_scan& scan) {
+        article_list list = list_of(std::move(scan));
+        show(list);
+    });
 }
 
 void article_list_make_beside(chan& c, int gid, const std::function<void(article_list*)>& show) {

@@ -47,7 +47,10 @@ struct article_list {
     int page_bottom = 0;
 };
 
+int article_page_size();
+
 // The request may be parked before `show` is called, and then its variables are gone. He has passed disc_check.
+void article_scan_make(chan& c, article_query query, const std::function<void(article_scan&)>& show);
 void article_list_make(chan& c, int gid, paging move, const std::function<void(article_list&)>& show);
 // The same for the list beside an article, where `show` gets null when he wants none there.
 void article_list_make_beside(chan& c, int gid, const std::function<void(article_list*)>& show);

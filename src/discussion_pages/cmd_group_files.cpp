@@ -1,0 +1,111 @@
+// The files of a group or chat room, newest first.
+#include <algorithm>
+#include <memory>
+
+#include "account/cmd_user.h"
+#include "base/lib_misc.h"
+#include "base/safe.h"
+#include "core/ini.h"
+#include "discussion_pages/article_rows.h"
+#include "discussion_pages/article_text.h"
+#include "discussion_pages/cmd_group_items.h"
+#include "discussion_pages/cmd_group_lib.h"
+#include "discussions/group_index.h"
+#include "discussions/item_text.h"
+#include "messages/msg_page.h"
+#include "web/chains.h"
+#include "web/decode.h"
+#include "web/form.h"
+#include "web/lang.h"
+#include "web/reply.h"
+#include "web/request.h"
+#include "web/tpl.h"
+
+namespace {
+
+constexpr size_t max_search_bytes = 1000;
+
+bool may_delete(int gid, const ifile_rec& file) {
+    return cur.user.isroot || user_can_delete_ifile(gid, file, cmd_cur_hid(), cmd_cur_uid());
+}
+
+void show_row(int gid, const thread_node& row) {
+    const ifile_rec& file = *row.file;
+    tpl_set_int("rec_num", file.fid);
+    tpl_set_int("item_num", file.item);
+    tpl_set("fname", file.name);
+    tpl_set("file_size", lib_bytes_string(ifile_size(gid, file.fid)));
+    tpl_set("file_ref", article_file_ref(gid, file.fid));
+    tpl_set("item_ref", article_ref({gid}, file.item));
+    tpl_set_alt("subject", file.message, lang_get("(No Subject)"));
+    tpl_set("date", item_get_header(gid, file.item, "date").value_or(lang_get("unknown")));
+    tpl_set("file_time", msg_when(row.item.date));
+    tpl_set("from", file.from_name);
+    tpl_set("author", article_author(row.item));
+    tpl_setf("from_full", "%d:%d:%s", file.from_hid, file.from_uid, file.from_name.c_str());
+    tpl_set("from_ref", cmd_user_ref(file.from_hid, file.from_uid, file.from_name));
+    tpl_set_if("delete_ref", may_delete(gid, file), cmd_ref("cmd_delete_file", "&gid=%d&fid=%d", gid, file.fid));
+    tpl_show_cb();
+}
+
+std::string files_ref(int gid, int top) {
+    return cmd_ref("r_files_search", "&gid=%d&page_top=%d&search_string=%s%s", gid, top,
+                   ref_encode(utf8_cut(form_find("search_string"), max_search_bytes)).c_str(), form_def("ismatchall") ? "&ismatchall=on" : "");
+}
+
+void show_files(article_scan& scan) {
+    const article_query& query = scan.query;
+    const int gid = query.gid, lowest = scan.rows.empty() ? 0 : article_position(scan.rows.front());
+    cmd_tpl_set_group_page(gid);
+    tpl_set("search_string", form_find("search_string"));
+    tpl_reset("ismatchall");
+    tpl_set_on("isless", scan.isless);
+    tpl_set_on("ismore", scan.ismore);
+    tpl_set_on("no_items", scan.rows.empty());
+    tpl_set_int("page_top", query.start);
+    tpl_set_int("page_end", std::max(query.start - query.page_size + 1, 1));
+    tpl_set("newer_ref", files_ref(gid, query.start + query.page_size));
+    tpl_set("older_ref", files_ref(gid, lowest - 1));
+    tpl_set_callback([&] {
+        std::for_each(scan.rows.rbegin(), scan.rows.rend(), [gid](const thread_node& row) { show_row(gid, row); });
+        tpl_set_int("page_end", lowest);
+    });
+    tpl_show2("files.htm");
+}
+
+template <int pages_up>
+void r_files_search(chan& c) {
+    const int gid = form_find_int("gid"), size = article_page_size();
+    if (!disc_check(gid)) return;
+    const int64_t newest = group_local(gid)->fmax, top = form_find_int("page_top");
+    const int start = int(std::clamp<int64_t>((top == 0 ? newest : top) + pages_up * size, 0, newest));
+    const article_filter filter{.show_ignored = true, .search = cmd_search_start(form_find("search_string"), form_def("ismatchall"))};
+    article_scan_make(c, {gid, cmd_item_viewer(gid), filter, true, start, false, size}, show_files);
+}
+
+void r_files_menu(chan&) {
+    const int gid = form_find_int("gid");
+    if (!disc_check(gid)) return;
+    tpl_set_on("isfiles", true);
+    cmd_g_menu(gid);
+}
+
+void cmd_delete_file(chan&) {
+    const int gid = form_find_int("gid"), fid = form_find_int("fid");
+    const std::optional<ifile_rec> file = ifile_get(gid, fid);
+    if (file ? !may_delete(gid, *file) : !cur.user.isroot) return cmd_ok_lang(false, "You aren't allowed to delete that file");
+    if (!file || !ifile_delete(gid, fid)) return cmd_ok_lang(false, "Could not delete file");
+    const char* text = lang_get("File successfully deleted");
+    if (!cmd_go_back(text, files_ref(gid, form_find_int("page_top")))) cmd_ok(true, text);
+}
+
+const command_table commands{
+    {chain::any_user, 62, "r_files_search", match::either, r_files_search<0>},
+    {chain::any_user, 63, "r_files_up", match::either, r_files_search<1>},
+    {chain::any_user, 64, "r_files_down", match::either, r_files_search<-1>},
+    {chain::any_user, 65, "r_files_menu", match::either, r_files_menu},
+    {chain::any_user, 66, "cmd_delete_file", match::either, cmd_delete_file},
+    {chain::any_user, 67, "cmd_chat_files", match::either, r_files_search<0>},
+};
+
+}  // namespace

@@ -1,0 +1,314 @@
+#include "discussion_pages/cmd_group_members.h"
+
+#include <algorithm>
+
+#include "account/cmd_search.h"
+#include "account/cmd_user.h"
+#include "account/outcome.h"
+#include "base/emsg.h"
+#include "base/lib_encode.h"
+#include "base/lib_misc.h"
+#include "base/safe.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "discussion_pages/article_list.h"
+#include "discussion_pages/cmd_group_lib.h"
+#include "discussion_pages/cmd_group_new.h"
+#include "discussions/group_find.h"
+#include "discussions/group_index.h"
+#include "discussions/member.h"
+#include "discussions/member_rights.h"
+#include "discussions/sub.h"
+#include "messages/cmd_msg.h"
+#include "users/rooms.h"
+#include "users/user_table.h"
+#include "web/chains.h"
+#include "web/decode.h"
+#include "web/form.h"
+#include "web/lang.h"
+#include "web/reply.h"
+#include "web/request.h"
+#include "web/tpl.h"
+
+namespace {
+
+constexpr int max_page_size = 5000, max_page = 100'000'000;
+constexpr size_t max_search_bytes = 1000;
+
+struct member_box {
+    const char* variable;
+    bool member_struct::*field;
+};
+
+// In the order of the desktop client's line.
+constexpr member_box member_boxes[] = {
+    {"c_ban_checked", &member_struct::banned},   {"c_email_checked", &member_struct::sendmail},
+    {"c_post_checked", &member_struct::can_post}, {"c_add_checked", &member_struct::can_add},
+    {"c_mod_checked", &member_struct::can_mod},   {"c_moderate_checked", &member_struct::moderator},
+    {"c_im_checked", &member_struct::send_im},    {"c_auto_open_checked", &member_struct::auto_open},
+};
+
+bool may_change_members(int gid, bool as_admin) {
+    return as_admin || member_can_add(gid, cmd_cur_hid(), cmd_cur_uid());
+}
+
+// ---- The page
+
+struct members_page {
+    int number = 0;  // from 0
+    std::vector<member_struct> members;
+    bool has_more = false;
+};
+
+int cmd_member_page_size() {
+    return std::clamp(ini_get_int(setting::members_page_size), 1, max_page_size);
+}
+
+// Only those who look after the members get their addresses.
+members_page members_page_from_form(int gid, bool with_addresses) {
+    members_page page{std::clamp(form_find_int("page_num"), 0, max_page)};
+    const search_words search = cmd_search_start(form_find("search_for"), form_def("match_all"));
+    const int64_t first = int64_t(page.number) * cmd_member_page_size(), end = first + cmd_member_page_size();
+    int64_t matches = 0;
+    const auto is_found = [&](const member_struct& member) {
+        return search.words.empty() || cmd_search_match(search, member.display + " " + (with_addresses ? member.email : "") + " " +
+                                                                    cmd_full_username(member.hid, member.uid));
+    };
+    page.members = member_list(gid, [&](const member_struct& member) {
+        if (member.temporary || matches > end || !is_found(member)) return false;
+        matches++;
+        return matches > first && matches <= end;
+    });
+    page.has_more = matches > end;
+    if (!with_addresses)
+        for (member_struct& member : page.members) member.email.clear();
+    return page;
+}
+
+void write_for_client(const members_page& page) {
+    cmd_hprint_success();
+    for (const member_struct& member : page.members) {
+        std::string line = str_format("gmem %d:%d:%s:%s:%s:", member.hid, member.uid, lib_string_encode(member.display).c_str(),
+                                      lib_string_encode(member.email).c_str(),
+                                      lib_string_encode(cmd_full_username(member.hid, member.uid)).c_str());
+        for (const member_box& box : member_boxes) line += member.*box.field ? "1:" : "0:";
+        hprint(line + "\r\n");
+    }
+    if (page.has_more) hprintf("next_page %d\r\n", page.number + 1);
+}
+
+void show_row(const member_struct& member, int row, bool as_admin) {
+    if (member.uid < 1)
+        tpl_set("user_ref", "");
+    else if (as_admin)
+        tpl_set_cmd("user_ref", "admin_user_modify", "&uid=%d", member.uid);
+    else
+        tpl_set("user_ref", cmd_user_ref(member.hid, member.uid, member.display));
+    tpl_set_int("c_i", row);
+    tpl_set_int("hid", member.hid);
+    tpl_set_int("uid", member.uid);
+    tpl_set_on("is_local_member", member.hid == host_id());
+    tpl_set("user_display", member.display);
+    tpl_set("user_email", member.email);
+    tpl_setf("user_info", "%d:%d:%s", member.hid, member.uid, member.display.c_str());
+    for (const member_box& box : member_boxes) tpl_set_checked2(box.variable, member.*box.field);
+    tpl_show_cb();
+    tpl_set_on("didone", true);
+}
+
+void set_paging_vars(int gid, const members_page& page, bool as_admin) {
+    const std::string words = stringwidth(form_find("search_for"), max_search_bytes);
+    const auto set_other_page = [&](const std::string& name, bool exists, int number) {
+        tpl_set_if(name, exists, std::to_string(number));
+        tpl_set_cmd(name + "_ref", as_admin ? "cmd_admin_group_members" : "r_members", "&gid=%d&page_num=%d&search_for=%s%s", gid,
+                    number, ref_encode(words).c_str(), form_def("match_all") ? "&match_all=on" : "");
+    };
+    set_other_page("previous_page", page.number > 0, page.number - 1);
+    set_other_page("next_page", page.has_more, page.number + 1);
+    tpl_set_on("is_other_pages", page.number > 0 || page.has_more);
+    tpl_set_int("this_page", page.number);
+    tpl_set_int("page_num", page.number + 1);
+    tpl_set("search_for", words);
+    tpl_set_checked("match_all", form_def("match_all"));
+    tpl_set_on("is_matching_members", !page.members.empty());
+    tpl_set_on("no_members_match", page.members.empty() && !words.empty());
+    tpl_set_on("no_members", page.members.empty() && words.empty());
+}
+
+void show_members(int gid, bool as_admin) {
+    const gdat* group = group_local(gid);
+    const bool is_chat = group && group_ischat(*group);
+    if (group && !as_admin && !group_check(gid, is_chat ? lang_get("chat room") : lang_get("discussion"), is_chat)) return;
+    const members_page page = members_page_from_form(gid, may_change_members(gid, as_admin));
+    if (cur.is_zelvik_client && cur.zelvik_client_version >= lib_version_to_int("2.4h")) return write_for_client(page);
+
+    cmd_tpl_set_group_page(gid);
+    member_settings(gid, as_admin);
+    if (group) {
+        tpl_set_on("isgroup", !is_chat);
+        tpl_set("group", gdat_just_title(*group));
+        tpl_set("group_mod_cmd", is_chat ? "cmd_chat_config" : "cmd_group_mod");
+    }
+    tpl_set_on("is_admin_members", as_admin);
+    tpl_set_on("can_set_auto_open", as_admin || cur.user.isroot);
+    tpl_set_on("can_send_email", kalto_allow_outgoing_discussion_email());
+    set_paging_vars(gid, page, as_admin);
+    tpl_set_callback([&] {
+        for (int row = 0; const member_struct& member : page.members) show_row(member, row++, as_admin);
+    });
+    tpl_show2(as_admin ? "config_members.htm" : "members.htm");
+}
+
+// ---- Changing them
+
+struct member_row {
+    int hid, uid;
+    std::string display, email;
+
+    member_user user() const { return {hid, uid, display, email}; }
+};
+
+// A user of ours has the address that we know, whatever the form says.
+member_row member_from_form(int row, const char* address_field) {
+    member_row member{str_to_int(form_findi("c_hid", row)), str_to_int(form_findi("c_uid", row)), form_findi("c_display", row),
+                      form_findi(address_field, row)};
+    if (const Uinf* user = member.hid == host_id() ? uinfo_find(member.hid, member.uid) : nullptr) member.email = uinfo_email(user);
+    return member;
+}
+
+const char* check_world(const gdat& group, const member_row& member) {
+    if (member.hid == host_id() || group_isworldwide(group)) return nullptr;
+    return lang_get("You can't add non-local users to a discussion group that does not have the 'world-wide' property on.");
+}
+
+// His side of the membership, and his place in a room that has been closed to him.
+bool follow_record(int gid, int hid, int uid, group_choices choices) {
+    if (!member_can_read(gid, hid, uid)) online_leave(gid, hid, uid);
+    choices.delete_it |= !member_issub(gid, hid, uid);
+    return uid < 1 || sub_do(hid, uid, host_id(), gid, choices);
+}
+
+// Why the row has not been saved; "" when it has, or was to be passed over.
+std::string save_row(const gdat& group, int row, bool as_admin) {
+    const int gid = group.gid;
+    const auto is_on = [row](const char* field) { return !form_findi(field, row).empty(); };
+    const member_row member = member_from_form(row, "c_user_email");
+    if (const char* refusal = check_world(group, member)) return refusal;
+
+    const bool editor_changes_group = as_admin || member_can_mod(gid, cmd_cur_hid(), cmd_cur_uid());
+    const bool editor_moderates = as_admin || member_can_moderate(gid, cmd_cur_hid(), cmd_cur_uid());
+    const bool is_administrator = member_can_mod(gid, member.hid, member.uid);
+    if (!editor_changes_group && is_administrator && member_can_add(gid, member.hid, member.uid)) {
+        imsg("Disallowing access changes to group admin user\n");
+        return "";
+    }
+    if (!as_admin && is_administrator && (is_on("c_ban") || is_on("c_del"))) return lang_get("You can't ban group administrators");
+
+    const member_struct before = member_find(gid, member.hid, member.uid).value_or(member_struct());
+    const member_rights rights{.can_post = is_on("c_post"),
+                               .can_add = is_on("c_add"),
+                               .can_mod = editor_changes_group ? is_on("c_mod") : before.can_mod,
+                               .banned = is_on("c_ban"),
+                               .moderator = editor_moderates ? is_on("c_moderate") : before.moderator};
+    const group_choices choices{is_on("c_email"), is_on("c_im"), as_admin || cur.user.isroot ? is_on("c_auto_open") : before.auto_open, is_on("c_del")};
+    const bool saved = member_local(gid, member.user(), choices, rights) && follow_record(gid, member.hid, member.uid, choices);
+    return saved ? "" : outcome_not_saved().text;
+}
+
+// One who is a member already keeps his rights and his choices.
+std::string add_row(const gdat& group, int row) {
+    const member_row member = member_from_form(row, "c_email");
+    if (const char* refusal = check_world(group, member)) return refusal;
+    const group_choices choices = member_choices(member_find(group.gid, member.hid, member.uid).value_or(member_struct()));
+    const bool saved = member_local_default(group.gid, member.user(), choices) && follow_record(group.gid, member.hid, member.uid, choices);
+    return saved ? "" : outcome_not_saved().text;
+}
+
+// Nothing when the group is missing or not his to look after, and then it has answered.
+std::optional<gdat> group_to_change(bool as_admin, const char* if_missing, const char* refusal) {
+    const int gid = form_find_int("gid");
+    std::optional<gdat> group = group_getrec(host_id(), gid);
+    if (group && may_change_members(gid, as_admin)) return group;
+    cmd_ok(false, group ? refusal : if_missing);
+    return std::nullopt;
+}
+
+std::optional<gdat> group_to_modify(bool as_admin) {
+    return group_to_change(as_admin, lang_stringf("Can't Find that group (%d,%d)", host_id(), form_find_int("gid")).c_str(),
+                           lang_get("You aren't allowed to modify members of this group"));
+}
+
+std::optional<gdat> group_to_add_to(bool as_admin) {
+    return group_to_change(as_admin, lang_stringf("Can't find that group (%d,%d)", host_id(), form_find_int("gid")).c_str(),
+                           lang_get("You aren't allowed to add users to this group"));
+}
+
+// Our own pages, and the console, show the reason above the members.
+void refuse(int gid, const std::string& reason, bool as_admin) {
+    if (cur.is_zelvik_client || !(as_admin || form_def("back"))) return cmd_ok(false, reason);
+    tpl_set("error", reason);
+    show_members(gid, as_admin);
+}
+
+void cmd_group_ban_user(chan&) {
+    const std::optional<gdat> group = group_to_modify(false);
+    if (!group) return;
+    const int gid = group->gid, hid = form_find_int("user_hid"), uid = form_find_int("user_uid");
+    const std::string& display = form_find("user_display");
+    if (member_can_mod(gid, hid, uid)) return cmd_ok_lang(false, "You can't ban group administrators");
+    if (!member_local_ban(gid, hid, uid, display)) return cmd_ok(false, "Failed to ban user");
+    online_leave(gid, hid, uid);
+    const std::string text = lang_stringf("%s has been banned from this group", display.c_str());
+    if (!cmd_go_back(text, article_back_ref(gid, form_find_int("item")))) cmd_ok(true, "OK");
+}
+
+template <void (*handler)(chan&, bool as_admin)>
+void as_user(chan& c) {
+    handler(c, false);
+}
+
+const command_table commands{
+    {chain::any_user, 74, "group_ban_user", match::exact, cmd_group_ban_user},
+    {chain::any_user, 75, "r_members_new", match::either, as_user<r_members>},
+    {chain::any_user, 76, "r_members_set", match::either, as_user<r_members_set>},
+    {chain::any_user, 77, "r_members_adding", match::either, as_user<r_members_adding>},
+    {chain::any_user, 79, "cmd_members_add", match::either, as_user<cmd_members_add>},
+    {chain::any_user, 80, "r_members", match::either, as_user<r_members>},
+};
+
+}  // namespace
+
+void r_members(chan& c, bool as_admin) {
+    if (form_def("gid")) return show_members(form_find_int("gid"), as_admin);
+    if (const int gid = r_newgroup_do(c, as_admin)) show_members(gid, as_admin);
+}
+
+void r_members_set(chan&, bool as_admin) {
+    const std::optional<gdat> group = group_to_modify(as_admin);
+    if (!group) return;
+    for (const int row : form_row_numbers())
+        if (const std::string reason = save_row(*group, row, as_admin); !reason.empty()) return refuse(group->gid, reason, as_admin);
+    if (cur.is_zelvik_client) return tpl_show2("success.htm");
+    tpl_set("msg", group_ischat(*group) ? lang_get("Chat Members Details Saved") : lang_get("Group Members Details Saved"));
+    show_members(group->gid, as_admin);
+}
+
+void cmd_members_add(chan& c, bool as_admin) {
+    const std::optional<gdat> group = group_to_add_to(as_admin);
+    if (!group) return;
+    tpl_set_on("add_members", true);
+    tpl_set_on("add_either_members", true);
+    tpl_set_int("gid", group->gid);
+    tpl_set("group_title", gdat_just_title(*group));
+    set_admin_user_search(as_admin);
+    r_search_user(c, true);
+    set_admin_user_search(false);
+}
+
+void r_members_adding(chan&, bool as_admin) {
+    const std::optional<gdat> group = group_to_add_to(as_admin);
+    if (!group) return;
+    for (const int row : form_row_numbers())
+        if (const std::string reason = add_row(*group, row); !reason.empty()) return refuse(group->gid, reason, as_admin);
+    show_members(group->gid, as_admin);
+}

@@ -1,0 +1,319 @@
+#include "discussion_pages/cmd_group_sub.h"
+
+#include <algorithm>
+#include <memory>
+#include <set>
+
+#include "account/outcome.h"
+#include "base/lib_misc.h"
+#include "base/lib_time.h"
+#include "base/safe.h"
+#include "core/chan.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "discussion_pages/cmd_group_lib.h"
+#include "discussion_pages/upcalls.h"
+#include "discussions/group_find.h"
+#include "discussions/group_index.h"
+#include "discussions/group_texts.h"
+#include "discussions/member.h"
+#include "discussions/member_rights.h"
+#include "hosts/hosts.h"
+#include "users/loggedin.h"
+#include "users/user_rights.h"
+#include "web/chains.h"
+#include "web/form.h"
+#include "web/lang.h"
+#include "web/page_vars.h"
+#include "web/reply.h"
+#include "web/request.h"
+#include "web/tpl.h"
+
+namespace {
+
+constexpr size_t max_listed = 5000;
+constexpr size_t max_in_menu = 30;
+
+// ---- The list
+
+bool uses_kind_of(const gdat& group) {
+    return group_ischat(group) ? cmd_use_chat_rooms() : cmd_use_discussions();
+}
+
+bool is_closed_to(int hid, int gid, int uid) {
+    return hid == host_id() && !member_can_read(gid, host_id(), uid);
+}
+
+void add_all_readable(sub_list& list, int uid) {
+    std::set<std::pair<int, int>> listed;
+    for (const listed_group& each : list) listed.emplace(each.group.hid, each.group.gid);
+    for (const gdat* group : group_search({.include_private = true, .include_remote = true})) {
+        if (list.size() == max_listed) return;
+        if (hosts_exists(group->hid) && uses_kind_of(*group) && !is_closed_to(group->hid, group->gid, uid) &&
+            !listed.contains({group->hid, group->gid}))
+            list.push_back({*group, {.hid = group->hid, .gid = group->gid}});
+    }
+}
+
+// Of two with the same title, the later comes first.
+void sub_list_sort(sub_list& list) {
+    std::ranges::reverse(list);
+    std::ranges::stable_sort(list, {}, [](const listed_group& each) {
+        return std::pair(group_ischat(each.group), str_lower(gdat_just_title(each.group)));
+    });
+}
+
+// Nothing is counted in a group that has been closed to him.
+int new_articles(const listed_group& each) {
+    if (is_closed_to(each.group.hid, each.group.gid, cmd_cur_uid())) return 0;
+    return cmd_group_get_num_items_int(each.group, each.sub.last_item);
+}
+
+// ---- Rows
+
+bool client_is_at_least(std::string_view version) {
+    return cur.is_zelvik_client && cur.zelvik_client_version >= lib_version_to_int(version);
+}
+
+std::string group_data(const listed_group& each) {
+    const gdat& group = each.group;
+    const bool is_ours = group.hid == host_id() && cur.user.local;
+    const struct {
+        const char* since;
+        int64_t value;
+    } numbers[] = {
+        {"1.1r", group_ischat(group)},
+        {"1.1r", group.hid},
+        {"1.1r", group.gid},
+        {"1.1r", each.sub.sendmail},
+        {"2.4c", gdat_is_encrypted(group)},
+        {"1.5d", each.sub.send_im},
+        {"2.6b", each.sub.auto_open},
+        {"2.1n", group.last_post == 0 ? 0 : std::max<time_t>(time_now() - group.last_post, 1)},
+        {"1.5i", is_ours && user_can_modify_every_group_users(cmd_cur_inf())},
+        {"1.5i", is_ours && user_can_modify_every_group(cmd_cur_inf())},
+    };
+    std::string data;
+    for (const auto& field : numbers)
+        if (client_is_at_least(field.since)) data += std::to_string(field.value) + ":";
+    data += cmd_group_get_num_items(group) + ":" + cmd_group_get_num_new(group, each.sub.last_item) + ":" +
+            group_get_num_users(group) + ":" + gdat_just_title(group);
+    const std::string news_name = ini_true(setting::show_nntp_names) ? gdat_nntp_name(group) : "";
+    return news_name.empty() ? data : data + " (" + news_name + ")";
+}
+
+void show_row(const listed_group& each, int row) {
+    const gdat& group = each.group;
+    const bool is_chat = group_ischat(group);
+    const bool may_post = !is_chat && (group.hid != host_id() || member_can_post(group.gid, cmd_cur_hid(), cmd_cur_uid()));
+    cmd_tpl_set_group_row(group);
+    tpl_set("group_data", client_is_at_least("1.1r") ? group_data(each) : "");
+    tpl_set_int("c_i", row);
+    tpl_set_int("sub_i", row);
+    tpl_set_int("hid", group.hid);
+    tpl_set_int("gid", group.gid);
+    tpl_set("group_total", cmd_group_get_num_items(group));
+    tpl_set("group_new", group_val(group, new_articles(each)));
+    tpl_set_on("has_new", new_articles(each) > 0);
+    tpl_set("group_nonline", group_get_num_users(group));
+    tpl_set_checked("email_checked", each.sub.sendmail);
+    tpl_set_checked("im_checked", each.sub.send_im);
+    tpl_set_checked("auto_open_checked", each.sub.auto_open);
+    tpl_set_int("is_chatroom", is_chat);
+    tpl_set_on("chatroom", is_chat);
+    tpl_set_if("post_ref", may_post, cmd_group_command_ref(group.hid, group.gid, "cmd_post"));
+    tpl_set("group_nntp_ref", ini_true(setting::show_nntp_names) ? lib_textarea_encode(group_nntp_ref(group)) : "");
+    tpl_show_cb();
+    tpl_set_on("at_least_one_group", true);
+}
+
+tpl_callback rows_of(const std::shared_ptr<const sub_list>& list, bool discussions, bool rooms) {
+    return [=] {
+        for (int row = 0; const listed_group& each : *list) {
+            if (group_ischat(each.group) ? rooms : discussions) show_row(each, row);
+            row++;
+        }
+    };
+}
+
+// ---- Changing
+
+enum class sub_change { saved, refused, failed };
+
+// He may always leave, but join only what is there and open to him.
+sub_change change_subscription(int hid, int gid, const group_choices& choices) {
+    const member_user user{cmd_cur_hid(), cmd_cur_uid(), cur.user.display, uinfo_email(cmd_cur_inf())};
+    const bool exists = group_getrec_fast(hid, gid) != nullptr;
+    if (!choices.delete_it && (!exists || is_closed_to(hid, gid, user.uid))) return sub_change::refused;
+    const bool saved = sub_do(user.hid, user.uid, hid, gid, choices) && (!exists || member_do_default(hid, gid, user, choices));
+    return saved ? sub_change::saved : sub_change::failed;
+}
+
+void cmd_sub_set(chan&) {
+    if (!own_account()) return;
+    const auto is_on = [](const char* field) { return form_find_int(field) != 0; };
+    const group_choices choices{is_on("email"), is_on("im"), is_on("auto_open"), is_on("del")};
+    switch (change_subscription(form_find_int("hid"), form_find_int("gid"), choices)) {
+    case sub_change::saved: return cmd_ok_lang(true, "Change OK");
+    case sub_change::refused: return cmd_ok_lang(false, "You aren't allowed to subscribe to that group");
+    case sub_change::failed: return outcome_answer(outcome_not_saved());
+    }
+}
+
+bool is_as_stored(int hid, int gid, const group_choices& choices) {
+    const std::optional<sub_rec> sub = sub_find(cmd_cur_uid(), hid, gid);
+    if (choices.delete_it || !sub) return choices.delete_it && !sub;
+    return sub->sendmail == choices.sendmail && sub->send_im == choices.send_im && sub->auto_open == choices.auto_open;
+}
+
+// Rows of the search have no choices: they subscribe, and leave a subscription that exists as it is.
+template <bool has_choices>
+void save_rows(chan& c) {
+    if (!own_account()) return;
+    bool all_saved = true;
+    for (const int row : form_row_numbers()) {
+        const auto is_on = [row](const char* field) { return has_choices && !form_findi(field, row).empty(); };
+        const int hid = str_to_int(form_findi("c_hid", row)), gid = str_to_int(form_findi("c_gid", row));
+        group_choices choices{is_on("c_email"), is_on("c_im"), is_on("c_auto_open"), is_on("c_delete")};
+        if (const std::optional<sub_rec> sub = sub_find(cmd_cur_uid(), hid, gid); sub && !has_choices)
+            choices = {sub->sendmail, sub->send_im, sub->auto_open};
+        if (!has_choices || !is_as_stored(hid, gid, choices)) all_saved &= change_subscription(hid, gid, choices) != sub_change::failed;
+    }
+    if (!all_saved) return outcome_answer(outcome_not_saved());
+    if (cur.is_zelvik_client) return cmd_ok_lang(true, "OK");
+    tpl_set("notice", lang_get("Your subscriptions have been saved"));
+    cmd_show_subscribed_groups(c);
+}
+
+// ---- Other pages
+
+void cmd_article_refresh(chan&) {
+    tpl_set("update_code", "xwin=FindFrame('menu');if (xwin) xwin.RefreshArticles()");
+    tpl_show2("update.htm");
+}
+
+void cmd_main2(chan&) {
+    for (const char* preference : {"friends_window", "menu_at_top"}) tpl_set_on(preference, cmd_user_prefers(preference, false));
+    tpl_set_on("friends_frame", cmd_user_prefers("friends_frame", false) && cmd_use_instant_messages());
+    cmd_check_show_groups();
+    tpl_show2("main_frame2.htm");
+}
+
+void cmd_sub_data_of_client(chan& c) {
+    cmd_sub_data(c, false);
+}
+
+const command_table commands{
+    {chain::update, 6, "cmd_sub_data", match::either, cmd_sub_data_of_client},
+    {chain::any_user, 95, "cmd_article_refresh", match::either, cmd_article_refresh},
+    {chain::local_user, 48, "cmd_sub_save", match::either, save_rows<true>},
+    {chain::local_user, 49, "cmd_sub_set", match::either, cmd_sub_set},
+    {chain::local_user, 107, "cmd_main2", match::either, cmd_main2},
+    {chain::local_user, 138, "cmd_subscribe_groups", match::either, save_rows<false>},
+    {chain::local_user, 153, "cmd_sub_data", match::either, cmd_sub_data_of_client},
+};
+
+}  // namespace
+
+sub_list cmd_listed_groups() {
+    const int uid = cmd_cur_local_uid();
+    sub_list list;
+    if (uid <= 0) return list;
+    for (const sub_rec& sub : sub_get(uid)) {
+        const gdat* group = hosts_exists(sub.hid) ? group_getrec_fast(sub.hid, sub.gid) : nullptr;
+        if (group && !group_isdeleted(*group) && (cur.is_zelvik_client || uses_kind_of(*group))) list.push_back({*group, sub});
+        if (list.size() == max_listed) break;
+    }
+    if (!ini_true(setting::show_find_groups)) add_all_readable(list, uid);
+    sub_list_sort(list);
+    return list;
+}
+
+void cmd_tpl_set_sub_rows() {
+    const auto list = std::make_shared<const sub_list>(cmd_listed_groups());
+    tpl_set_on("no_groups", list->empty());
+    tpl_set_on("no_discussions", list->empty() || group_ischat(list->front().group));
+    tpl_set_on("no_chatrooms", list->empty() || !group_ischat(list->back().group));
+    tpl_set_on("can_send_email", kalto_allow_outgoing_discussion_email());
+    cmd_tpl_set_item_target();
+    tpl_set_callback_sub(rows_of(list, true, true));
+    tpl_set_callback3(rows_of(list, true, false));
+    tpl_set_callback4(rows_of(list, false, true));
+}
+
+void cmd_check_show_groups() {
+    if (form_def("show_groups")) cmd_tpl_set_sub_rows();
+}
+
+void cmd_tpl_set_group_row(const gdat& group) {
+    const bool is_chat = group_ischat(group);
+    tpl_set_gdat_name(group);
+    tpl_set_int("group_hid", group.hid);
+    tpl_set_int("group_gid", group.gid);
+    tpl_set("group_host", hosts_get_info(group.hid));
+    cmd_tpl_host_set(group.hid);
+    tpl_set("group_ref", cmd_group_command_ref(group.hid, group.gid, is_chat ? "chat_list" : "group_list"));
+    tpl_set("group_ref2", cmd_group_ref(group.hid, group.gid));
+    tpl_set("group_page_ref", cmd_is_visitor() ? cmd_forum_ref(group.gid) : cmd_group_ref(group.hid, group.gid));
+    tpl_set("last_post", group_last_post(group));
+    tpl_set_on("has_posts", group.last_post != 0);
+    tpl_set_on("isgroup", !is_chat);
+    tpl_set_on("is_local_group", group.hid == host_id());
+    tpl_set_on("is_moderated", gdat_is_moderated(group));
+    tpl_set_on("is_encrypted", gdat_is_encrypted(group));
+}
+
+void cmd_tpl_set_menu_groups() {
+    struct menu_group {
+        int hid, gid, count;
+    };
+    std::vector<menu_group> groups;
+    int64_t total = 0;
+    for (const listed_group& each : cmd_listed_groups()) {
+        if (group_ischat(each.group)) break;
+        groups.push_back({each.group.hid, each.group.gid, new_articles(each)});
+        total += groups.back().count;
+    }
+    if (groups.size() > max_in_menu) {  // then those with news have the room
+        std::ranges::stable_partition(groups, [](const menu_group& each) { return each.count > 0; });
+        groups.resize(max_in_menu);
+    }
+    tpl_set_on("has_discussions", cmd_use_discussions());
+    tpl_set_if("new_articles", total > 0, std::to_string(total));
+    tpl_set_callback2([groups] {
+        for (const menu_group& each : groups) {
+            tpl_set("menu_group_ref", cmd_group_ref(each.hid, each.gid));
+            tpl_set("menu_group_name", group_just_title(each.hid, each.gid));
+            tpl_set_if("menu_group_new", each.count > 0, std::to_string(each.count));
+            tpl_show_cb();
+        }
+    });
+}
+
+bool cmd_subscriptions_changed(loggedin_entry& session) {
+    if (std::exchange(session.groups_checked_at, group_change_count()) == group_change_count()) return false;
+    uint64_t digest = 0;
+    for (const sub_rec& sub : session.subs) {
+        const gdat* group = group_getrec_fast(sub.hid, sub.gid);
+        if (!group || group_ischat(*group)) continue;
+        for (const int number : {group->max, group->tot, group->first_not_accepted}) digest = digest * 1'000'003 + number;
+    }
+    return std::exchange(session.groups_digest, digest) != digest;
+}
+
+void cmd_sub_data(chan& c, bool skip_listen_check) {
+    if (!local_check()) return;
+    cmd_s_info(c, false, skip_listen_check);
+    const auto list = std::make_shared<const sub_list>(cmd_listed_groups());
+    tpl_set_callback(rows_of(list, true, true));
+    tpl_set_on("is_ugroups", client_is_at_least("1.1r"));
+    if (client_is_at_least("1.1r")) tpl_set_callback_sub(cmd_ugroup_list_cb);
+    tpl_show2("sub_data.htm");
+}
+
+// Storing his record would make a member of him again where he has been shut out.
+void cmd_update_sub_email(int uid, std::string_view display, std::string_view address) {
+    for (const sub_rec& sub : sub_get(uid))
+        if (!is_closed_to(sub.hid, sub.gid, uid))
+            member_do_default(sub.hid, sub.gid, {host_id(), uid, display, address}, {sub.sendmail, sub.send_im, sub.auto_open});
+}
