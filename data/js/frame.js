@@ -141,13 +141,14 @@ function RefreshArticles() {
   }
 
   function takeNews(answer) {
-    const { unread = "", lastMessage = known.lastMessage, friends, menu } = answer.body.dataset;
+    const { unread = "", lastMessage = known.lastMessage, friends, menu, articles } = answer.body.dataset;
     const notices = answer.getElementById("notices").value.split("\n").filter((line) => line.trim());
     const arrived = Number(lastMessage) > known.lastMessage;
     const kinds = [
       (arrived || unread !== known.unread) && "messages",
       (friends || notices.length > 0) && "friends",
       menu && "menu",
+      articles && "articles",
     ].filter(Boolean);
     known = { unread, lastMessage: Number(lastMessage) };
 

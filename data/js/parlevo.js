@@ -120,8 +120,10 @@ const parlevo = (() => {
 
 // The server's own answers call these by name.
 
+// The window "update" only runs a script, so nobody has to see it.
 function AltOpenWindow(address, name) {
-  return open(address, name);
+  if (name !== "update") return open(address, name);
+  document.body.append(Object.assign(document.createElement("iframe"), { src: address, hidden: true }));
 }
 
 function FindFrame(name) {

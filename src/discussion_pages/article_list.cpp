@@ -93,7 +93,8 @@ int min_half_stars(int gid) {
     if (const int uid = cmd_cur_local_uid(); uid > 0) {
         half_stars = member_get_min_rating(gid, cmd_cur_hid(), uid);
         const double preferred = std::atof(user_value_get(uid, "min_rating").c_str());
-        if (half_stars == 0 && preferred > 0) half_stars = int(std::min<double>(2 * preferred + 0.01, highest_half_stars));
+        if (half_stars == 0 && preferred > 0)
+            half_stars = int(std::min<double>(2 * preferred + 0.01, highest_half_stars));
     }
     return half_stars == 0 ? usual_min_half_stars : std::clamp(half_stars, lowest_half_stars, highest_half_stars);
 }
@@ -213,7 +214,8 @@ void set_paging_vars(const article_list& list, article_choice open) {
     tpl_set_on("no_items", is_empty);
     tpl_set_on("try_lower_min_rating", scan.rating_hid_some);
     tpl_set_on("view_threaded", cmd_user_thread_items() && !scan.query.files && !cur.is_zelvik_client);
-    tpl_set_on("hides_articles", !filter.show_read || filter.only_waiting || filter.unread_threads_only || filter.watched_only);
+    tpl_set_on("hides_articles",
+               !filter.show_read || filter.only_waiting || filter.unread_threads_only || filter.watched_only);
     tpl_set_int("page_bottom", list.page_bottom);
     tpl_set_int("page_end", std::max(scan.query.start - scan.query.page_size + 1, 1));
     tpl_set_int("page_top_show", list.top_number);
@@ -236,12 +238,14 @@ void set_group_vars(const gdat& group, bool files) {
     tpl_set_on("is_moderated", gdat_is_moderated(group));
     tpl_set_on("is_nntp", group_isnntp(group));
     tpl_set_on("is_local_group", true);
-    const bool tidies = member_can_moderate(gid, hid, uid) || member_can_mod(gid, hid, uid) || user_can_delete_articles(cmd_cur_inf());
+    const bool tidies =
+        member_can_moderate(gid, hid, uid) || member_can_mod(gid, hid, uid) || user_can_delete_articles(cmd_cur_inf());
     tpl_set_on("can_multi_delete", tidies && !files);
     const int first_waiting = tidies && !files ? group_first_not_accepted(host_id(), gid) : 0;
     if (first_waiting <= 0) return;
     tpl_set_int("first_unmoderated", first_waiting);
-    tpl_set("waiting_ref", article_list_ref({gid, 0, {{"show_only_unmoderated_items_yes", "on"}, {"show_read_items_yes", "on"}}}));
+    tpl_set("waiting_ref",
+            article_list_ref({gid, 0, {{"show_only_unmoderated_items_yes", "on"}, {"show_read_items_yes", "on"}}}));
 }
 
 }  // namespace
@@ -270,8 +274,8 @@ std::string article_list_ref(const article_view& view) {
 
 std::string article_ref(const article_view& view, int n) {
     if (cmd_is_visitor()) return visitor_ref(view.gid, "/" + std::to_string(n), view_query(view));
-    return str_format("%s?cmd=group_item&gid=%d&hid=%d&item=%d&tok=%s&page_top=%d%s", hosts_get_local().c_str(), view.gid,
-                      host_id(), n, cur.user.token.c_str(), view.page_top, filter_query(view).c_str());
+    return str_format("%s?cmd=group_item&gid=%d&hid=%d&item=%d&tok=%s&page_top=%d%s", hosts_get_local().c_str(),
+                      view.gid, host_id(), n, cur.user.token.c_str(), view.page_top, filter_query(view).c_str());
 }
 
 std::string article_thread_ref(const article_view& view, int n) {
@@ -329,23 +333,27 @@ void article_scan_make(chan& c, article_query query, const std::function<void(ar
 }
 
 void article_list_make(chan& c, int gid, paging move, const std::function<void(article_list&)>& show) {
-    article_scan_make(c, query_from_form(gid, move, form_def("isfiles") || form_def("ischat")), [show](article_scan& scan) {
-        article_list list = list_of(std::move(scan));
-        show(list);
-    });
+    article_scan_make(c, query_from_form(gid, move, form_def("isfiles") || form_def("ischat")),
+                      [show](article_scan& scan) {
+                          article_list list = list_of(std::move(scan));
+                          show(list);
+                      });
 }
 
 void article_list_make_beside(chan& c, int gid, const std::function<void(article_list*)>& show) {
     if (cur.is_zelvik_client || cmd_user_item_self()) return show(nullptr);
     article_list_make(c, gid, paging::stay, [show, gid](article_list& list) {
         // With the newest articles before his eyes, the menu need not count them any more.
-        if (!list.scan.isless && cmd_cur_local_uid() > 0 && sub_find(cmd_cur_uid(), host_id(), gid)) cmd_subscribeg(gid);
+        if (!list.scan.isless && cmd_cur_local_uid() > 0 && sub_find(cmd_cur_uid(), host_id(), gid))
+            cmd_subscribeg(gid);
         show(&list);
     });
 }
 
 void article_mark_read(int gid, int n, article_list* list) {
-    if (cur.is_zelvik_client || cmd_cur_uid() < 1 || !member_set_read(gid, cmd_cur_hid(), cmd_cur_uid(), n, true) || !list) return;
+    if (cur.is_zelvik_client || cmd_cur_uid() < 1 || !member_set_read(gid, cmd_cur_hid(), cmd_cur_uid(), n, true) ||
+        !list)
+        return;
     for (thread_node& row : list->scan.rows) row.read |= row.item.number == n;
 }
 

@@ -42,7 +42,7 @@ enum class paging { stay, older, newer, newest };
 
 struct article_list {
     article_view view;
-    article_scan scan;  // for a browser its rows are in the order in which they are shown
+    article_scan scan;                      // for a browser its rows are in the order in which they are shown
     int top_number = 0, bottom_number = 0;  // the articles at its ends, as they are shown
     int page_bottom = 0;
 };

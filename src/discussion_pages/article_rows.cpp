@@ -5,6 +5,7 @@
 #include "base/lib_date.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
+#include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "discussion_pages/article_text.h"
@@ -49,8 +50,8 @@ void set_article_vars(const thread_node& row) {
     cmd_tpl_set_rating("from_user_rating_exists", "from_user_rating_name", cmd_item_from_rating_name(item));
     if (cur.zelvik_client_version >= lib_version_to_int("1.4n"))
         tpl_setf("item_data", "%d:%d:%d:%d:%d:%d:%d:%d:%d:%d", item.number, item.original, item.reply_to,
-                 item_is_live(item), row.read, item_is_accepted(item), cmd_rating_to_int(item_get_rating(item)), row.watch,
-                 row.thread_id, row.ignore);
+                 item_is_live(item), row.read, item_is_accepted(item), cmd_rating_to_int(item_get_rating(item)),
+                 row.watch, row.thread_id, row.ignore);
 }
 
 void set_place_vars(const thread_node& row, bool all_open) {
@@ -73,7 +74,8 @@ void set_place_vars(const thread_node& row, bool all_open) {
 class row_writer {
 public:
     row_writer(const article_list& list, article_choice open)
-        : list_(list), open_(open), threaded_(cmd_user_thread_items()), shows_ratings_(cmd_group_show_ratings(list.view.gid)),
+        : list_(list), open_(open), threaded_(cmd_user_thread_items()),
+          shows_ratings_(cmd_group_show_ratings(list.view.gid)),
           all_open_(cmd_user_prefers("show_expanded_threads", false) || !list.scan.query.filter.search.words.empty()) {}
 
     using place = thread_list::const_iterator;
@@ -88,7 +90,8 @@ public:
         const auto unread = std::count_if(starter + 1, end, [&](const thread_node& row) { return is_unread(row); });
         const bool is_whole = threaded_ && (starter->item.next > 0 || starter->item.prev > 0);
 
-        std::string address = is_whole ? article_thread_ref(list_.view, starter->item.number) : article_ref(list_.view, starter->item.number);
+        std::string address = is_whole ? article_thread_ref(list_.view, starter->item.number)
+                                       : article_ref(list_.view, starter->item.number);
         const int first_to_read = (first_unread != end ? first_unread : starter)->item.number;
         if (is_whole && first_to_read != starter->thread_id) address += "#a" + std::to_string(first_to_read);
         const auto replies = unfolds ? 0 : end - starter - 1;

@@ -8,7 +8,7 @@
 #include "discussions/item_index.h"
 #include "discussions/item_text.h"
 #include "web/lang.h"
-#include "web/main_frame.h"
+#include "web/page_vars.h"
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
@@ -104,10 +104,12 @@ void article_write_for_editing(std::string_view text) {
 }
 
 void article_write_quoted(std::string_view text) {
-    const std::string date = item_text_header(text, "Date").value_or(""), from = item_text_header(text, "From").value_or("");
+    const std::string date = item_text_header(text, "Date").value_or(""),
+                      from = item_text_header(text, "From").value_or("");
     const std::string shown_date = date.empty() ? "" : lang_covert_datetime(date);
     const std::string when = shown_date.empty() ? lang_get("Some time ago") : lang_stringf("On %s", shown_date.c_str());
-    std::string quotation = str_format("%s, %s %s:\n", when.c_str(), from.empty() ? lang_get("an anonymous person") : from.c_str(), lang_get("said"));
+    std::string quotation = str_format("%s, %s %s:\n", when.c_str(),
+                                       from.empty() ? lang_get("an anonymous person") : from.c_str(), lang_get("said"));
     const std::string_view mark = lang_get(">");
     for (std::string_view rest = item_body(text); const text_piece line = line_next(rest);)
         quotation.append(mark).append(*line).push_back('\n');

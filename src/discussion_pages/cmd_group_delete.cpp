@@ -88,7 +88,8 @@ void cmd_delete_from_sender(chan& c) {
     if (!begun) return show_outcome(gid, "del_message", std::string(item_err()), false);
     const auto purge = std::make_shared<item_purge>(*begun);
     cmd_change_in_turns(
-        c, [purge](const turn& time) { return item_del_all_from(*purge, time); }, [purge] { show_deleted(purge->gid, purge->deleted); });
+        c, [purge](const turn& time) { return item_del_all_from(*purge, time); },
+        [purge] { show_deleted(purge->gid, purge->deleted); });
 }
 
 // ---- Ticked rows
@@ -108,12 +109,15 @@ void cmd_do_multi(chan&) {
     tally rows;
     for (const int row : form_row_numbers())
         if (const int n = str_to_int(form_findi("c_del", row)); n > 0)
-            rows.count(deleting ? (freely || allowance(1) > 0) && item_del_with_files(gid, n) : item_set_accepted(gid, n));
+            rows.count(deleting ? (freely || allowance(1) > 0) && item_del_with_files(gid, n)
+                                : item_set_accepted(gid, n));
 
-    std::string text = deleting ? lang_stringf("Successfully deleted %d articles.", rows.done) : lang_stringf("Successfully accepted %d articles.", rows.done);
+    std::string text = deleting ? lang_stringf("Successfully deleted %d articles.", rows.done)
+                                : lang_stringf("Successfully accepted %d articles.", rows.done);
     text += " ";
     if (rows.failed > 0)
-        text += deleting ? lang_stringf("(failed to delete %d articles)", rows.failed) : lang_stringf("(failed to accept %d articles)", rows.failed);
+        text += deleting ? lang_stringf("(failed to delete %d articles)", rows.failed)
+                         : lang_stringf("(failed to accept %d articles)", rows.failed);
     tpl_set_on("is_same_window", true);
     show_outcome(gid, "del_message", text, rows.failed == 0);
 }
@@ -127,7 +131,8 @@ void cmd_delete_multi2(chan& c) {
         const int gid = str_to_int(ids.before), n = str_to_int(ids.after);
         if (gid > 0 && n > 0) rows.count((cur.user.isroot || allowance(1) > 0) && item_del_with_files(gid, n));
     }
-    tpl_set("message", lang_stringf("Successfully deleted %d articles (failed to delete %d articles)", rows.done, rows.failed));
+    tpl_set("message",
+            lang_stringf("Successfully deleted %d articles (failed to delete %d articles)", rows.done, rows.failed));
     cmd_ft_search(c);
 }
 

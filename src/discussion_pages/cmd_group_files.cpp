@@ -50,7 +50,8 @@ void show_row(int gid, const thread_node& row) {
 
 std::string files_ref(int gid, int top) {
     return cmd_ref("r_files_search", "&gid=%d&page_top=%d&search_string=%s%s", gid, top,
-                   ref_encode(utf8_cut(form_find("search_string"), max_search_bytes)).c_str(), form_def("ismatchall") ? "&ismatchall=on" : "");
+                   ref_encode(utf8_cut(form_find("search_string"), max_search_bytes)).c_str(),
+                   form_def("ismatchall") ? "&ismatchall=on" : "");
 }
 
 void show_files(article_scan& scan) {
@@ -79,7 +80,8 @@ void r_files_search(chan& c) {
     if (!disc_check(gid)) return;
     const int64_t newest = group_local(gid)->fmax, top = form_find_int("page_top");
     const int start = int(std::clamp<int64_t>((top == 0 ? newest : top) + pages_up * size, 0, newest));
-    const article_filter filter{.show_ignored = true, .search = cmd_search_start(form_find("search_string"), form_def("ismatchall"))};
+    const article_filter filter{.show_ignored = true,
+                                .search = cmd_search_start(form_find("search_string"), form_def("ismatchall"))};
     article_scan_make(c, {gid, cmd_item_viewer(gid), filter, true, start, false, size}, show_files);
 }
 
@@ -93,7 +95,8 @@ void r_files_menu(chan&) {
 void cmd_delete_file(chan&) {
     const int gid = form_find_int("gid"), fid = form_find_int("fid");
     const std::optional<ifile_rec> file = ifile_get(gid, fid);
-    if (file ? !may_delete(gid, *file) : !cur.user.isroot) return cmd_ok_lang(false, "You aren't allowed to delete that file");
+    if (file ? !may_delete(gid, *file) : !cur.user.isroot)
+        return cmd_ok_lang(false, "You aren't allowed to delete that file");
     if (!file || !ifile_delete(gid, fid)) return cmd_ok_lang(false, "Could not delete file");
     const char* text = lang_get("File successfully deleted");
     if (!cmd_go_back(text, files_ref(gid, form_find_int("page_top")))) cmd_ok(true, text);

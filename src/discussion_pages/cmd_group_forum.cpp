@@ -43,14 +43,16 @@ void cmd_group_intro_do(int gid) {
     cmd_tpl_set_group_page(gid);
     cmd_tpl_set_same_window();
     cmd_tpl_set_group_categories();
-    if (const std::optional<member_struct> administrator = cmd_group_administrator(gid)) set_administrator_vars(*administrator);
+    if (const std::optional<member_struct> administrator = cmd_group_administrator(gid))
+        set_administrator_vars(*administrator);
     tpl_set("intro", group_get_intro(gid));
     tpl_set("last_post", group_last_post(*group));
     tpl_set_on("has_posts", group->last_post != 0);
     tpl_set_on("is_moderated", gdat_is_moderated(*group));
     tpl_set_on("is_encrypted", gdat_is_encrypted(*group));
     tpl_set("group_email", group_email_address(gid));
-    tpl_set_on("takes_email", !group_ischat(*group) && kalto_accepts_email() && ini_get_int(setting::allow_discussion_email_posts) > 0);
+    tpl_set_on("takes_email", !group_ischat(*group) && kalto_accepts_email() &&
+                                  ini_get_int(setting::allow_discussion_email_posts) > 0);
     tpl_show2("g_intro.htm");
 }
 
@@ -68,9 +70,13 @@ std::optional<gdat> group_called(const std::string& name) {
 void show_forum_page(chan& c, int gid, std::string_view page) {
     if (page == "intro") return cmd_group_intro_do(gid);
     const bool is_thread = page.starts_with('t');
-    if (const int n = str_to_int(page.substr(is_thread))) return is_thread ? cmd_thread_items_do(c, gid, n) : cmd_group_item_num(c, gid, n);
+    if (const int n = str_to_int(page.substr(is_thread)))
+        return is_thread ? cmd_thread_items_do(c, gid, n) : cmd_group_item_num(c, gid, n);
     const std::string& cmd = form_find("cmd");
-    cmd_group_items_for(c, gid, cmd == "r_group_page_up" ? paging::older : cmd == "r_group_page_down" ? paging::newer : paging::stay);
+    cmd_group_items_for(c, gid,
+                        cmd == "r_group_page_up"     ? paging::older
+                        : cmd == "r_group_page_down" ? paging::newer
+                                                     : paging::stay);
 }
 
 }  // namespace
@@ -78,7 +84,9 @@ void show_forum_page(chan& c, int gid, std::string_view page) {
 void cmd_web_forum_do(chan& c) {
     if (cmd_is_visitor()) {
         if (!ini_true(setting::direct_discussion_group_access))
-            return cmd_ok(false, "Direct discussion group access is not available on this server. Administrator should turn on direct_discussion_group_access setting to enable it\n");
+            return cmd_ok(
+                false,
+                "Direct discussion group access is not available on this server. Administrator should turn on direct_discussion_group_access setting to enable it\n");
         tpl_set("js_ref", hosts_get_local() + "?cmd_get_js3=");
     }
     cmd_tpl_browser_type_vars_set(c);
@@ -100,7 +108,8 @@ void cmd_group_moderators_cb(std::string_view group) {
     const int gid = str_to_int(group) != 0 ? str_to_int(group) : str_to_int(tpl_get(group));
     const bool is_let_in = !cmd_is_visitor() || ini_true(setting::direct_discussion_group_access);
     if (!cur.is_admin_cmd && !(is_let_in && member_can_read(gid, cmd_cur_hid(), cmd_cur_uid()))) return;
-    for (const member_struct& each : member_list(gid, [](const member_struct& member) { return member.moderator && !member.temporary; })) {
+    for (const member_struct& each :
+         member_list(gid, [](const member_struct& member) { return member.moderator && !member.temporary; })) {
         tpl_set("mod_name", each.display);
         tpl_set("mod_ref", cmd_is_visitor() ? "" : cmd_user_ref(each.hid, each.uid, each.display));
         tpl_show_cb();

@@ -99,7 +99,8 @@ void set_article_vars(int gid, const idx_item& item) {
     tpl_set("author", author);
     tpl_set_int("author_hid", item.from_hid);
     tpl_set_int("author_uid", item.from_uid);
-    tpl_set("author_ref", item.from_uid > 0 && !cmd_is_visitor() ? cmd_user_ref(item.from_hid, item.from_uid, author) : "");
+    tpl_set("author_ref",
+            item.from_uid > 0 && !cmd_is_visitor() ? cmd_user_ref(item.from_hid, item.from_uid, author) : "");
     tpl_set_on("not_accepted", !item_is_accepted(item));
     tpl_set_on("no_next_focus", form_def("no_next_focus"));
     tpl_set_callback([gid, item] { article_write(gid, item); });
@@ -188,7 +189,8 @@ void cmd_set_accepted(chan& c) {
         return tpl_show2("deleted.htm");
     }
     if (!accepted) return cmd_ok(false, cmd_echo(item_err()));
-    if (!cmd_go_back(lang_get("The article has been accepted"), article_back_ref(gid, n))) cmd_group_item_num(c, gid, n);
+    if (!cmd_go_back(lang_get("The article has been accepted"), article_back_ref(gid, n)))
+        cmd_group_item_num(c, gid, n);
 }
 
 const command_table commands{
@@ -209,7 +211,8 @@ const command_table commands{
 
 void cmd_group_item_num(chan& c, int gid, int n) {
     if (!disc_check(gid)) return;
-    if (n != 0) return article_list_make_beside(c, gid, [gid, n](article_list* beside) { show_article(gid, n, beside); });
+    if (n != 0)
+        return article_list_make_beside(c, gid, [gid, n](article_list* beside) { show_article(gid, n, beside); });
     if (cur.is_zelvik_client) return cmd_ok_lang(false, "No item selected");
     cmd_tpl_set_group_page(gid);
     tpl_show2("g_noitem.htm");

@@ -60,7 +60,8 @@ void show_list(const article_list& list, const std::string& page) {
     tpl_set_on("isfiles", list.scan.query.files);
     tpl_set_on("viewing_thread_or_files", list.scan.query.files);
     tpl_set_on("viewing_thread", false);
-    tpl_set_callback([&] { cmd_thread_show(list.view, list.scan.rows, cmd_user_prefers("show_expanded_threads", false)); });
+    tpl_set_callback(
+        [&] { cmd_thread_show(list.view, list.scan.rows, cmd_user_prefers("show_expanded_threads", false)); });
     cmd_show_g_items(gid, page);
 }
 
@@ -105,7 +106,8 @@ std::set<int> shown_in_full(const thread_list& thread, int asked_for) {
     std::vector<const thread_node*> wanted;
     for (const thread_node& row : thread)
         if (item_is_live(row.item)) wanted.push_back(&row);
-    std::ranges::stable_sort(wanted, {}, [&](const thread_node* row) { return std::pair(row->item.number != asked_for, row->read); });
+    std::ranges::stable_sort(
+        wanted, {}, [&](const thread_node* row) { return std::pair(row->item.number != asked_for, row->read); });
     std::set<int> numbers;
     int64_t bytes = 0;
     for (const thread_node* row : wanted) {
@@ -167,7 +169,9 @@ void show_thread(int gid, int n, article_list* beside) {
     tpl_set_on("viewing_thread_or_files", true);
     tpl_set_on("view_threaded", cmd_user_thread_items());
     tpl_set_callback([&] {
-        thread_sort(rows, {.placeholders = true, .reverse = !cmd_show_group_recent_first(), .threaded = cmd_user_thread_items()});
+        thread_sort(
+            rows,
+            {.placeholders = true, .reverse = !cmd_show_group_recent_first(), .threaded = cmd_user_thread_items()});
         cmd_thread_show(view, rows, true);
     });
     cmd_show_g_items(gid, "g_items.htm");
@@ -195,7 +199,8 @@ void cmd_group_test_scan(chan& c) {
         return false;
     };
     cmd_search_in_turns(c, work, [](bool complete) {
-        complete ? cmd_ok(true, "Group scan complete") : cmd_ok_lang(false, "The search took too long. Try again later");
+        complete ? cmd_ok(true, "Group scan complete")
+                 : cmd_ok_lang(false, "The search took too long. Try again later");
     });
 }
 

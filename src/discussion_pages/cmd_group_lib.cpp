@@ -19,6 +19,7 @@
 #include "discussions/member_rights.h"
 #include "discussions/sub.h"
 #include "hosts/hosts.h"
+#include "messages/msg_page.h"
 #include "users/loggedin.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
@@ -51,8 +52,8 @@ constexpr right_variable right_variables[] = {
 };
 
 // From one star on, in steps of a half.
-constexpr const char* star_pictures[] = {"rating1", "rating1b", "rating2", "rating2b", "rating3",
-                                         "rating3b", "rating4", "rating4b", "rating5"};
+constexpr const char* star_pictures[] = {"rating1",  "rating1b", "rating2",  "rating2b", "rating3",
+                                         "rating3b", "rating4",  "rating4b", "rating5"};
 
 bool has_addressee(const ifile_rec& file) {
     return file.to_hid != 0 && file.to_uid != 0;
@@ -83,14 +84,6 @@ void set_news_names(const gdat& group, const std::string& title) {
     tpl_set("group_name_and_nntp_name_and_ref", is_shown ? title + " (" + link + ")" : title);
 }
 
-// A page that only renews its rows leaves the note for the one that is meant to show it.
-void take_note() {
-    loggedin_entry* session = cur.chan ? cur.chan->loggedin : nullptr;
-    if (!session || session->page_note.empty() || form_value_specified("rows_beside")) return;
-    tpl_set("note", std::exchange(session->page_note, ""));
-    tpl_set_on("note_is_bad", session->page_note_is_bad);
-}
-
 }  // namespace
 
 // ---- Entering
@@ -101,7 +94,8 @@ std::string group_check2(int gid, const char* kind, bool is_chat) {
         return lang_get("You are not allowed to use discussion groups");
     const gdat* group = group_local(gid);
     if (!group || group_isdeleted(*group)) return lang_stringf("That %s has been deleted", kind);
-    if (member_is_banned(gid, cmd_cur_hid(), cmd_cur_uid())) return lang_stringf("You've been banned from that %s", kind);
+    if (member_is_banned(gid, cmd_cur_hid(), cmd_cur_uid()))
+        return lang_stringf("You've been banned from that %s", kind);
     if (!member_can_read(gid, cmd_cur_hid(), cmd_cur_uid()))
         return lang_stringf("You aren't allowed to enter that %s", kind);
     return "";
@@ -236,12 +230,12 @@ void cmd_tpl_set_group_page(int gid) {
         return;
     }
     tpl_set("articles_ref", cmd_group_ref(host_id(), gid));
-    tpl_set_cmd2(cmd_cur_hid(), "groups_ref", "cmd_list_groups", "&%s=on", is_chat ? "chats_only" : "discussions_only");
+    tpl_set("groups_ref", cmd_groups_ref(is_chat));
     tpl_set_cmd("post_ref", "cmd_post", "&gid=%d", gid);
     tpl_set_cmd("files_ref", is_chat ? "cmd_chat_files" : "r_files_search", "&gid=%d", gid);
     tpl_set_cmd("members_ref", "r_members", "&gid=%d", gid);
     tpl_set_cmd("modify_ref", is_chat ? "cmd_chat_config" : "cmd_group_mod", "&gid=%d", gid);
-    take_note();
+    msg_take_note();
 }
 
 void cmd_group_intro_ref(int gid) {
@@ -249,6 +243,10 @@ void cmd_group_intro_ref(int gid) {
         tpl_set("intro_ref", cmd_forum_ref(gid) + "/intro");
     else
         tpl_set_cmd("intro_ref", "cmd_group_intro", "&gid=%d", gid);
+}
+
+std::string cmd_groups_ref(bool rooms) {
+    return cmd_ref2(cmd_cur_hid(), "cmd_list_groups", "&%s=on", rooms ? "chats_only" : "discussions_only");
 }
 
 std::string cmd_group_ref(int hid, int gid) {

@@ -52,11 +52,12 @@ void tpl_set_gdat_name(const gdat& group);
 // All that g_tabs.htm needs: gid, hid, ischat, the names, his rights, the links to the group's pages, and the note that
 // cmd_go_back has left.
 void cmd_tpl_set_group_page(int gid);
-void cmd_group_intro_ref(int gid);               // sets intro_ref
-std::string cmd_group_ref(int hid, int gid);     // to its articles, or into the room
+void cmd_group_intro_ref(int gid);            // sets intro_ref
+std::string cmd_groups_ref(bool rooms);       // to his subscriptions of that kind, on his own server
+std::string cmd_group_ref(int hid, int gid);  // to its articles, or into the room
 std::string cmd_group_command_ref(int hid, int gid, const char* command);  // on the group's own server
-std::string cmd_forum_ref(int gid);  // "/forums/comp.misc"
-std::string group_last_post(const gdat& group);  // "3 hours ago"
+std::string cmd_forum_ref(int gid);                                        // "/forums/comp.misc"
+std::string group_last_post(const gdat& group);                            // "3 hours ago"
 
 bool cmd_is_web_forum_mode();  // the request came by a path under /forums
 bool cmd_is_visitor();         // nobody is logged in, so links can only lead to such paths

@@ -42,7 +42,7 @@ struct member_box {
 
 // In the order of the desktop client's line.
 constexpr member_box member_boxes[] = {
-    {"c_ban_checked", &member_struct::banned},   {"c_email_checked", &member_struct::sendmail},
+    {"c_ban_checked", &member_struct::banned},    {"c_email_checked", &member_struct::sendmail},
     {"c_post_checked", &member_struct::can_post}, {"c_add_checked", &member_struct::can_add},
     {"c_mod_checked", &member_struct::can_mod},   {"c_moderate_checked", &member_struct::moderator},
     {"c_im_checked", &member_struct::send_im},    {"c_auto_open_checked", &member_struct::auto_open},
@@ -71,8 +71,9 @@ members_page members_page_from_form(int gid, bool with_addresses) {
     const int64_t first = int64_t(page.number) * cmd_member_page_size(), end = first + cmd_member_page_size();
     int64_t matches = 0;
     const auto is_found = [&](const member_struct& member) {
-        return search.words.empty() || cmd_search_match(search, member.display + " " + (with_addresses ? member.email : "") + " " +
-                                                                    cmd_full_username(member.hid, member.uid));
+        return search.words.empty() ||
+               cmd_search_match(search, member.display + " " + (with_addresses ? member.email : "") + " " +
+                                            cmd_full_username(member.hid, member.uid));
     };
     page.members = member_list(gid, [&](const member_struct& member) {
         if (member.temporary || matches > end || !is_found(member)) return false;
@@ -88,9 +89,10 @@ members_page members_page_from_form(int gid, bool with_addresses) {
 void write_for_client(const members_page& page) {
     cmd_hprint_success();
     for (const member_struct& member : page.members) {
-        std::string line = str_format("gmem %d:%d:%s:%s:%s:", member.hid, member.uid, lib_string_encode(member.display).c_str(),
-                                      lib_string_encode(member.email).c_str(),
-                                      lib_string_encode(cmd_full_username(member.hid, member.uid)).c_str());
+        std::string line =
+            str_format("gmem %d:%d:%s:%s:%s:", member.hid, member.uid, lib_string_encode(member.display).c_str(),
+                       lib_string_encode(member.email).c_str(),
+                       lib_string_encode(cmd_full_username(member.hid, member.uid)).c_str());
         for (const member_box& box : member_boxes) line += member.*box.field ? "1:" : "0:";
         hprint(line + "\r\n");
     }
@@ -120,8 +122,9 @@ void set_paging_vars(int gid, const members_page& page, bool as_admin) {
     const std::string words = stringwidth(form_find("search_for"), max_search_bytes);
     const auto set_other_page = [&](const std::string& name, bool exists, int number) {
         tpl_set_if(name, exists, std::to_string(number));
-        tpl_set_cmd(name + "_ref", as_admin ? "cmd_admin_group_members" : "r_members", "&gid=%d&page_num=%d&search_for=%s%s", gid,
-                    number, ref_encode(words).c_str(), form_def("match_all") ? "&match_all=on" : "");
+        tpl_set_cmd(name + "_ref", as_admin ? "cmd_admin_group_members" : "r_members",
+                    "&gid=%d&page_num=%d&search_for=%s%s", gid, number, ref_encode(words).c_str(),
+                    form_def("match_all") ? "&match_all=on" : "");
     };
     set_other_page("previous_page", page.number > 0, page.number - 1);
     set_other_page("next_page", page.has_more, page.number + 1);
@@ -138,7 +141,8 @@ void set_paging_vars(int gid, const members_page& page, bool as_admin) {
 void show_members(int gid, bool as_admin) {
     const gdat* group = group_local(gid);
     const bool is_chat = group && group_ischat(*group);
-    if (group && !as_admin && !group_check(gid, is_chat ? lang_get("chat room") : lang_get("discussion"), is_chat)) return;
+    if (group && !as_admin && !group_check(gid, is_chat ? lang_get("chat room") : lang_get("discussion"), is_chat))
+        return;
     const members_page page = members_page_from_form(gid, may_change_members(gid, as_admin));
     if (cur.is_zelvik_client && cur.zelvik_client_version >= lib_version_to_int("2.4h")) return write_for_client(page);
 
@@ -170,15 +174,17 @@ struct member_row {
 
 // A user of ours has the address that we know, whatever the form says.
 member_row member_from_form(int row, const char* address_field) {
-    member_row member{str_to_int(form_findi("c_hid", row)), str_to_int(form_findi("c_uid", row)), form_findi("c_display", row),
-                      form_findi(address_field, row)};
-    if (const Uinf* user = member.hid == host_id() ? uinfo_find(member.hid, member.uid) : nullptr) member.email = uinfo_email(user);
+    member_row member{str_to_int(form_findi("c_hid", row)), str_to_int(form_findi("c_uid", row)),
+                      form_findi("c_display", row), form_findi(address_field, row)};
+    if (const Uinf* user = member.hid == host_id() ? uinfo_find(member.hid, member.uid) : nullptr)
+        member.email = uinfo_email(user);
     return member;
 }
 
 const char* check_world(const gdat& group, const member_row& member) {
     if (member.hid == host_id() || group_isworldwide(group)) return nullptr;
-    return lang_get("You can't add non-local users to a discussion group that does not have the 'world-wide' property on.");
+    return lang_get(
+        "You can't add non-local users to a discussion group that does not have the 'world-wide' property on.");
 }
 
 // His side of the membership, and his place in a room that has been closed to him.
@@ -202,7 +208,8 @@ std::string save_row(const gdat& group, int row, bool as_admin) {
         imsg("Disallowing access changes to group admin user\n");
         return "";
     }
-    if (!as_admin && is_administrator && (is_on("c_ban") || is_on("c_del"))) return lang_get("You can't ban group administrators");
+    if (!as_admin && is_administrator && (is_on("c_ban") || is_on("c_del")))
+        return lang_get("You can't ban group administrators");
 
     const member_struct before = member_find(gid, member.hid, member.uid).value_or(member_struct());
     const member_rights rights{.can_post = is_on("c_post"),
@@ -210,8 +217,10 @@ std::string save_row(const gdat& group, int row, bool as_admin) {
                                .can_mod = editor_changes_group ? is_on("c_mod") : before.can_mod,
                                .banned = is_on("c_ban"),
                                .moderator = editor_moderates ? is_on("c_moderate") : before.moderator};
-    const group_choices choices{is_on("c_email"), is_on("c_im"), as_admin || cur.user.isroot ? is_on("c_auto_open") : before.auto_open, is_on("c_del")};
-    const bool saved = member_local(gid, member.user(), choices, rights) && follow_record(gid, member.hid, member.uid, choices);
+    const group_choices choices{is_on("c_email"), is_on("c_im"),
+                                as_admin || cur.user.isroot ? is_on("c_auto_open") : before.auto_open, is_on("c_del")};
+    const bool saved =
+        member_local(gid, member.user(), choices, rights) && follow_record(gid, member.hid, member.uid, choices);
     return saved ? "" : outcome_not_saved().text;
 }
 
@@ -219,8 +228,10 @@ std::string save_row(const gdat& group, int row, bool as_admin) {
 std::string add_row(const gdat& group, int row) {
     const member_row member = member_from_form(row, "c_email");
     if (const char* refusal = check_world(group, member)) return refusal;
-    const group_choices choices = member_choices(member_find(group.gid, member.hid, member.uid).value_or(member_struct()));
-    const bool saved = member_local_default(group.gid, member.user(), choices) && follow_record(group.gid, member.hid, member.uid, choices);
+    const group_choices choices =
+        member_choices(member_find(group.gid, member.hid, member.uid).value_or(member_struct()));
+    const bool saved = member_local_default(group.gid, member.user(), choices) &&
+                       follow_record(group.gid, member.hid, member.uid, choices);
     return saved ? "" : outcome_not_saved().text;
 }
 
@@ -234,12 +245,14 @@ std::optional<gdat> group_to_change(bool as_admin, const char* if_missing, const
 }
 
 std::optional<gdat> group_to_modify(bool as_admin) {
-    return group_to_change(as_admin, lang_stringf("Can't Find that group (%d,%d)", host_id(), form_find_int("gid")).c_str(),
+    return group_to_change(as_admin,
+                           lang_stringf("Can't Find that group (%d,%d)", host_id(), form_find_int("gid")).c_str(),
                            lang_get("You aren't allowed to modify members of this group"));
 }
 
 std::optional<gdat> group_to_add_to(bool as_admin) {
-    return group_to_change(as_admin, lang_stringf("Can't find that group (%d,%d)", host_id(), form_find_int("gid")).c_str(),
+    return group_to_change(as_admin,
+                           lang_stringf("Can't find that group (%d,%d)", host_id(), form_find_int("gid")).c_str(),
                            lang_get("You aren't allowed to add users to this group"));
 }
 
@@ -287,9 +300,11 @@ void r_members_set(chan&, bool as_admin) {
     const std::optional<gdat> group = group_to_modify(as_admin);
     if (!group) return;
     for (const int row : form_row_numbers())
-        if (const std::string reason = save_row(*group, row, as_admin); !reason.empty()) return refuse(group->gid, reason, as_admin);
+        if (const std::string reason = save_row(*group, row, as_admin); !reason.empty())
+            return refuse(group->gid, reason, as_admin);
     if (cur.is_zelvik_client) return tpl_show2("success.htm");
-    tpl_set("msg", group_ischat(*group) ? lang_get("Chat Members Details Saved") : lang_get("Group Members Details Saved"));
+    tpl_set("msg",
+            group_ischat(*group) ? lang_get("Chat Members Details Saved") : lang_get("Group Members Details Saved"));
     show_members(group->gid, as_admin);
 }
 
@@ -300,15 +315,14 @@ void cmd_members_add(chan& c, bool as_admin) {
     tpl_set_on("add_either_members", true);
     tpl_set_int("gid", group->gid);
     tpl_set("group_title", gdat_just_title(*group));
-    set_admin_user_search(as_admin);
-    r_search_user(c, true);
-    set_admin_user_search(false);
+    r_search_user(c, true, as_admin);
 }
 
 void r_members_adding(chan&, bool as_admin) {
     const std::optional<gdat> group = group_to_add_to(as_admin);
     if (!group) return;
     for (const int row : form_row_numbers())
-        if (const std::string reason = add_row(*group, row); !reason.empty()) return refuse(group->gid, reason, as_admin);
+        if (const std::string reason = add_row(*group, row); !reason.empty())
+            return refuse(group->gid, reason, as_admin);
     show_members(group->gid, as_admin);
 }

@@ -79,8 +79,8 @@ std::string move_note(int from_gid, int to_gid) {
     const char* mover = cur.user.display.c_str();
     if (from_gid == to_gid)
         return str_format("** Thread location moved on %s at %s by %s **\n\n", date.c_str(), time.c_str(), mover);
-    return str_format("** Moved from %s to %s on %s at %s by %s **\n\n", name_of(from_gid).c_str(), name_of(to_gid).c_str(),
-                      date.c_str(), time.c_str(), mover);
+    return str_format("** Moved from %s to %s on %s at %s by %s **\n\n", name_of(from_gid).c_str(),
+                      name_of(to_gid).c_str(), date.c_str(), time.c_str(), mover);
 }
 
 std::string moved_text(std::string_view text, std::string_view note) {
@@ -89,7 +89,8 @@ std::string moved_text(std::string_view text, std::string_view note) {
     while (const text_piece line = line_next(text)) {
         if (line->empty()) break;
         if (!lib_isspace(line->front()))  // else it continues the header before it
-            dropping = std::ranges::any_of(dropped_headers, [&](std::string_view name) { return lib_stri_begins_with(*line, name); });
+            dropping = std::ranges::any_of(dropped_headers,
+                                           [&](std::string_view name) { return lib_stri_begins_with(*line, name); });
         if (!dropping) copy.append(*line).push_back('\n');
     }
     return copy.append("\n").append(note).append(text);
@@ -111,10 +112,12 @@ bool copy_files(const move_job& job, const idx_item& item, std::vector<int>& fid
 
 // Moving is no way round a moderator.
 bool needs_moderation(const move_job& job, const idx_item& item) {
-    return !member_can_moderate(job.to_gid, job.hid, job.uid) && (!item_is_accepted(item) || job.from_gid != job.to_gid);
+    return !member_can_moderate(job.to_gid, job.hid, job.uid) &&
+           (!item_is_accepted(item) || job.from_gid != job.to_gid);
 }
 
-item_outcome store_copy(const move_job& job, const gdat& target, const idx_item& item, const std::string& text, int new_parent) {
+item_outcome store_copy(const move_job& job, const gdat& target, const idx_item& item, const std::string& text,
+                        int new_parent) {
     item_parameters params{.from_hid = item.from_hid,
                            .from_uid = item.from_uid,
                            .to_hid = item.to_hid,
@@ -128,14 +131,16 @@ item_outcome store_copy(const move_job& job, const gdat& target, const idx_item&
                            .is_move = true,
                            .no_email = true};
     params.added_bytes = text.size();  // it has been accepted at this size before
-    const item_outcome stored = copy_files(job, item, params.fids) ? item_put_tof(job.to_gid, text, params) : item_outcome();
+    const item_outcome stored =
+        copy_files(job, item, params.fids) ? item_put_tof(job.to_gid, text, params) : item_outcome();
     if (!stored) ifile_delete_all(job.to_gid, params.fids);
     return stored;
 }
 
 void add_to_summary(move_job& job, std::string_view text) {
     const auto header = [&](const char* name) { return " " + item_text_header(text, name).value_or(""); };
-    const std::string line = lang_stringf("Subject:%s    From:%s    Date:%s", header("Subject").c_str(), header("From").c_str(), header("Date").c_str());
+    const std::string line = lang_stringf("Subject:%s    From:%s    Date:%s", header("Subject").c_str(),
+                                          header("From").c_str(), header("Date").c_str());
     if (job.summary.size() + line.size() < max_summary_bytes) job.summary += line + "\n";
     job.announced++;
 }
@@ -151,7 +156,8 @@ int cmd_move_single_article(move_job& job, queued_move move) {
     const std::optional<std::string> text = item_get_item(job.from_gid, *item);
     if (!text || text->empty()) return fail(lang_get("Failed to read source item"));
 
-    const item_outcome stored = store_copy(job, *target, *item, moved_text(*text, std::exchange(job.note, {})), move.new_parent);
+    const item_outcome stored =
+        store_copy(job, *target, *item, moved_text(*text, std::exchange(job.note, {})), move.new_parent);
     if (!stored) return fail(lang_get("Failed to save moved article"));
     if (!item_del_with_files(job.from_gid, move.number))
         return fail(lang_get("The article has been copied, but could not be deleted from its old place"));
@@ -166,8 +172,10 @@ void tell_members(const move_job& job) {
     const std::string from = name_of(job.from_gid), to = name_of(job.to_gid);
     const std::string subject =
         job.announced == 1
-            ? lang_stringf("The following article was moved from \"%s\" to \"%s\" by %s:", from.c_str(), to.c_str(), job.display.c_str())
-            : lang_stringf("The following %d articles were moved from \"%s\" to \"%s\" by %s:", job.announced, from.c_str(), to.c_str(), job.display.c_str());
+            ? lang_stringf("The following article was moved from \"%s\" to \"%s\" by %s:", from.c_str(), to.c_str(),
+                           job.display.c_str())
+            : lang_stringf("The following %d articles were moved from \"%s\" to \"%s\" by %s:", job.announced,
+                           from.c_str(), to.c_str(), job.display.c_str());
     member_email_tell(job.to_gid, subject, subject + "\n\n" + job.summary, job.hid, job.uid, job.display);
 }
 
@@ -176,7 +184,8 @@ bool move_turn(move_job& job, const turn& time) {
     while (!job.queue.empty()) {
         const queued_move move = job.queue.front();
         const size_t room = job.with_replies ? max_moved - job.moved.size() - job.queue.size() : 0;
-        const std::vector<int> replies = room > 0 ? item_get_replies_to(job.from_gid, move.number, room) : std::vector<int>();
+        const std::vector<int> replies =
+            room > 0 ? item_get_replies_to(job.from_gid, move.number, room) : std::vector<int>();
         const int number = cmd_move_single_article(job, move);
         if (number == 0) break;
         if (job.moved.empty()) job.first_new = number;
@@ -192,8 +201,10 @@ bool move_turn(move_job& job, const turn& time) {
 void show_moved(const move_job& job) {
     if (!job.failure.empty()) return cmd_ok(false, job.failure);
     const int count = int(job.moved.size());
-    const std::string there = count > 1 ? article_thread_ref({job.to_gid}, job.first_new) : article_ref({job.to_gid}, job.first_new);
-    const std::string text = count > 1 ? lang_stringf("%d articles have been moved here", count) : lang_get("The article has been moved here");
+    const std::string there =
+        count > 1 ? article_thread_ref({job.to_gid}, job.first_new) : article_ref({job.to_gid}, job.first_new);
+    const std::string text = count > 1 ? lang_stringf("%d articles have been moved here", count)
+                                       : lang_get("The article has been moved here");
     if (cmd_go_back(text, there)) return;
     tpl_set_int("num_moved", count);
     tpl_set("moved_list", item_numbers_text(job.moved));
@@ -225,7 +236,8 @@ const char* check_move(int from_gid, int n, int to_gid, int new_parent) {
     if (!group_local(from_gid)) return lang_get("source forum does not exist");
     if (!is_visible(from_gid, n)) return lang_get("Failed to read source item index");
     if (new_parent <= 0) return nullptr;
-    if (!is_visible(to_gid, new_parent)) return lang_get("There is no article with that number in the destination group");
+    if (!is_visible(to_gid, new_parent))
+        return lang_get("There is no article with that number in the destination group");
     if (from_gid == to_gid && is_or_lies_below(from_gid, new_parent, n))
         return lang_get("An article cannot be moved below itself or one of its replies");
     return nullptr;
@@ -234,9 +246,17 @@ const char* check_move(int from_gid, int n, int to_gid, int new_parent) {
 void cmd_move_article(chan& c) {
     const int from_gid = form_find_int("from_gid"), to_gid = form_find_int("to_gid");
     const queued_move first{form_find_int("from_n"), form_find_int("to_n")};
-    if (const char* refusal = check_move(from_gid, first.number, to_gid, first.new_parent)) return cmd_ok(false, refusal);
-    const auto job = std::make_shared<move_job>(move_job{from_gid, to_gid, form_ticked("move_thread"), cmd_cur_hid(), cmd_cur_uid(),
-                                                         cur.user.display, lang_current_num(), move_note(from_gid, to_gid), {first}});
+    if (const char* refusal = check_move(from_gid, first.number, to_gid, first.new_parent))
+        return cmd_ok(false, refusal);
+    const auto job = std::make_shared<move_job>(move_job{from_gid,
+                                                         to_gid,
+                                                         form_ticked("move_thread"),
+                                                         cmd_cur_hid(),
+                                                         cmd_cur_uid(),
+                                                         cur.user.display,
+                                                         lang_current_num(),
+                                                         move_note(from_gid, to_gid),
+                                                         {first}});
     cmd_change_in_turns(
         c, [job](const turn& time) { return move_turn(*job, time); }, [job] { show_moved(*job); });
 }
@@ -263,7 +283,8 @@ void cmd_move_targets_cb(int gid) {
     show(gid);
     for (const listed_group& each : cmd_listed_groups()) {
         const gdat& group = each.group;
-        if (group.hid == host_id() && group.gid != gid && !group_ischat(group) && member_can_post(group.gid, cmd_cur_hid(), cmd_cur_uid()))
+        if (group.hid == host_id() && group.gid != gid && !group_ischat(group) &&
+            member_can_post(group.gid, cmd_cur_hid(), cmd_cur_uid()))
             show(group.gid);
     }
 }

@@ -43,7 +43,9 @@ std::string ugroup_option(int ugid, std::string_view name, bool selected) {
 // His personal ones first.
 friend_list ugroups_to_choose(int uid) {
     friend_list groups = uid > 0 ? user_ugroups_read(uid) : ugroup_do_search({.scope = ugroup_scope::console}).groups;
-    std::erase_if(groups, [uid](const friend_entry& each) { return each.hid != host_id() || (uid > 0 && !(each.flags & umember_flag::can_see)); });
+    std::erase_if(groups, [uid](const friend_entry& each) {
+        return each.hid != host_id() || (uid > 0 && !(each.flags & umember_flag::can_see));
+    });
     std::ranges::stable_partition(groups, [](const friend_entry& each) { return each.flags & umember_flag::personal; });
     return groups;
 }
@@ -88,7 +90,9 @@ void cmd_newgroup_fail(const std::string& reason, int gid, bool as_admin) {
 
 // Why he may not; null when he may.
 const char* check_right(int gid, bool as_admin) {
-    if (gid < 1) return as_admin || user_can_create_groups(cmd_cur_inf()) ? nullptr : lang_get("You aren't allowed to create discussions");
+    if (gid < 1)
+        return as_admin || user_can_create_groups(cmd_cur_inf()) ? nullptr
+                                                                 : lang_get("You aren't allowed to create discussions");
     if (!as_admin && !may_change(gid)) return lang_get("You don't have permission to modify this group");
     return discussion(gid) ? nullptr : lang_get("Failed to get group details");
 }
@@ -96,15 +100,20 @@ const char* check_right(int gid, bool as_admin) {
 std::string check_news_name() {
     const std::string& name = form_find("usenet");
     if (name.empty())
-        return form_def("ispull") || form_def("isnntp") || form_def("ispullonly") ? lang_get("Must specify a news group name") : "";
-    return user_field_isvalid(name, not_in_news_names) ? "" : lang_get("News group/email name is invalid. It must contain no spaces");
+        return form_def("ispull") || form_def("isnntp") || form_def("ispullonly")
+                   ? lang_get("Must specify a news group name")
+                   : "";
+    return user_field_isvalid(name, not_in_news_names)
+               ? ""
+               : lang_get("News group/email name is invalid. It must contain no spaces");
 }
 
 void add_test_copies(group_options options) {
     const int copies = ini_true(setting::testing) ? std::min(form_find_int("num_times"), max_test_copies) : 1;
     for (int copy = 1; copy < copies; copy++) {
         options["title"] = form_find("title") + " " + std::to_string(copy);
-        if (const group_add_result made = group_add(options); made.gid < 0) imsg("No copy %d: %s\n", copy, made.error.c_str());
+        if (const group_add_result made = group_add(options); made.gid < 0)
+            imsg("No copy %d: %s\n", copy, made.error.c_str());
         if (copy % 100 == 0) imsg("Created %d of %d groups\n", copy, copies);
     }
 }
@@ -206,7 +215,8 @@ void cmd_tpl_set_group(const gdat& group) {
 
 // The selected one is always there, even if it has been deleted: saving the form must not lift the restriction.
 void cmd_tpl_set_ugroup_options(int uid, int selected) {
-    const std::string none = lib_html_encode(selected == -1 ? lang_get("<Select A User Group>") : lang_get("<All Users>"));
+    const std::string none =
+        lib_html_encode(selected == -1 ? lang_get("<Select A User Group>") : lang_get("<All Users>"));
     std::string options = str_format("<option value=\"%s\">%s</option>", none.c_str(), none.c_str());
     const size_t without_any = options.size();
     bool has_selected = selected < 1;
@@ -215,7 +225,8 @@ void cmd_tpl_set_ugroup_options(int uid, int selected) {
         options += ugroup_option(each.uid, each.display, each.uid == selected);
         has_selected |= each.uid == selected;
     }
-    if (!has_selected) options += ugroup_option(selected, ugroup_get(selected) ? ugroup_display(selected) : lang_get("deleted"), true);
+    if (!has_selected)
+        options += ugroup_option(selected, ugroup_get(selected) ? ugroup_display(selected) : lang_get("deleted"), true);
     tpl_set("ugroup_options", options);
     tpl_set_on("has_ugroups", options.size() > without_any);
 }
@@ -238,12 +249,15 @@ group_options cmd_group_options_from_form() {
 
 bool cmd_group_save_rest(int gid, bool is_new) {
     bool saved = true;
-    if (const member_user creator{cmd_cur_hid(), cmd_cur_uid(), cur.user.display, uinfo_email(cmd_cur_inf())}; is_new && creator.uid > 0)
-        saved = member_local(gid, creator, {}, {.can_post = true, .can_add = true, .can_mod = true, .moderator = true}) &&
-                sub_do(creator.hid, creator.uid, host_id(), gid, {}, 0);
+    if (const member_user creator{cmd_cur_hid(), cmd_cur_uid(), cur.user.display, uinfo_email(cmd_cur_inf())};
+        is_new && creator.uid > 0)
+        saved =
+            member_local(gid, creator, {}, {.can_post = true, .can_add = true, .can_mod = true, .moderator = true}) &&
+            sub_do(creator.hid, creator.uid, host_id(), gid, {}, 0);
     std::string intro = form_find("intro");
     convert_crlf(intro);
     saved &= group_set_intro(gid, intro);
-    if (cur.user.isroot || cur.is_admin_cmd) saved &= autosub_set(host_id(), gid, form_def("isautosub"), form_def("is_auto_open"));
+    if (cur.user.isroot || cur.is_admin_cmd)
+        saved &= autosub_set(host_id(), gid, form_def("isautosub"), form_def("is_auto_open"));
     return saved;
 }

@@ -167,7 +167,9 @@ std::string find_uploads(std::vector<upload>& uploads) {
         if (uploads.size() == item_max_fids)
             return lang_stringf("Too many attachments. Maximum allowed is %d", int(item_max_fids));
         if (!expire_fcan_add(total += size))
-            return lang_stringf("Attachment (%s bytes) would use too much disk space. Suggest server administrator increase the filespace setting.", lib_comma(size).c_str());
+            return lang_stringf(
+                "Attachment (%s bytes) would use too much disk space. Suggest server administrator increase the filespace setting.",
+                lib_comma(size).c_str());
         const std::string name = outside_header_value(lib_file_name(attach_name(field)));
         uploads.push_back({path, name.empty() ? field : name, attach_type(field), size});
     }
@@ -197,11 +199,13 @@ std::string news_headers(const gdat& group, int reply_to) {
     return lines + "\n";
 }
 
-std::string head_of(chan& c, const gdat& group, const posting& post, const ifile_rec& author, const std::vector<upload>& uploads) {
+std::string head_of(chan& c, const gdat& group, const posting& post, const ifile_rec& author,
+                    const std::vector<upload>& uploads) {
     std::string head = "From: " + author.from_name + "\nSubject: " + post.subject + "\nDate: " + lib_nntp_date() + "\n";
     for (const upload& each : uploads) head += "X-Attachment: " + each.name + "\n";
     head += "Message-ID: " + item_make_mid(host_id(), post.gid, author.item) + "\n";
-    if (const std::string address = chan_remote_ip(c); address != "127.0.0.1") head += "NNTP-Posting-Host: " + address + "\n";
+    if (const std::string address = chan_remote_ip(c); address != "127.0.0.1")
+        head += "NNTP-Posting-Host: " + address + "\n";
     return group_isnews(group) ? head + news_headers(group, post.reply_to) : head;
 }
 
@@ -242,7 +246,8 @@ post_result post_edit(const posting& post) {
                                           lib_date_string(time_now()).c_str(), lib_time_string(time_now()).c_str());
     const bool has_note = ini_true(setting::discussion_edit_prepend_note);
     const std::string text = *head + "\n" + (has_note ? note + "\n\n" : "") + lib_wrap_message(post.text);
-    const post_result result = store_result(item_rewrite(post.gid, post.edit_item, text, text.size() - post.text.size()));
+    const post_result result =
+        store_result(item_rewrite(post.gid, post.edit_item, text, text.size() - post.text.size()));
     if (result.stored && ini_true(setting::discussion_resend_on_edit)) {
         member_all_set_unread(post.gid, post.edit_item);
         member_email(post.gid, post.edit_item, {.note = has_note ? "" : note});
@@ -264,9 +269,11 @@ void delete_posted_draft() {
 }
 
 void confirm(const posting& post, const item_outcome& stored) {
-    const char* text = stored.waiting ? lang_get("Your article will appear when a moderator has accepted it") : lang_get("Article Successfully Posted");
+    const char* text = stored.waiting ? lang_get("Your article will appear when a moderator has accepted it")
+                                      : lang_get("Article Successfully Posted");
     if (cmd_go_back(text, article_back_ref(post.gid, stored.number))) return;
-    if (cur.user.local || (cur.chan->head && cur.chan->head->is_msie)) tpl_set("close_stuff", cmd_article_refresh_ref());
+    if (cur.user.local || (cur.chan->head && cur.chan->head->is_msie))
+        tpl_set("close_stuff", cmd_article_refresh_ref());
     if (!form_def("new_tpl_style")) return cmd_ok_close(true, "%s", lang_get("Article Successfully Posted"));
     cmd_tpl_set_group_page(post.gid);
     cmd_tpl_set_same_window();
@@ -315,8 +322,9 @@ void cmd_test_post(chan& c) {
     if (!post_check(base.gid)) return;
     for (int i = 0; i < std::min(form_find_int("num_copies"), max_test_copies); i++) {
         const std::string number = " " + std::to_string(i);
-        const post_result result = post_do(c, {base.gid, (base.subject.empty() ? "Test Posts" : base.subject) + number,
-                                               (base.text.empty() ? "Test Posts Content" : base.text) + number, base.reply_to});
+        const post_result result =
+            post_do(c, {base.gid, (base.subject.empty() ? "Test Posts" : base.subject) + number,
+                        (base.text.empty() ? "Test Posts Content" : base.text) + number, base.reply_to});
         if (!result.stored) return cmd_ok(false, cmd_echo(result.refusal));
     }
     cmd_ok_lang(true, "OK");

@@ -69,7 +69,9 @@ std::string rating_data(int gid, const idx_item& item, bool may_rate, int own_st
 }
 
 void cmd_tpl_set_times(std::string_view variable, int count) {
-    tpl_set(variable, count == 0 ? lang_get("0 times") : count == 1 ? lang_get("1 time") : lang_stringf("%d times", count));
+    tpl_set(variable, count == 0   ? lang_get("0 times")
+                      : count == 1 ? lang_get("1 time")
+                                   : lang_stringf("%d times", count));
 }
 
 void set_author_vars(const idx_item& item) {
@@ -99,8 +101,8 @@ std::optional<std::string> change_rating(int gid, int n, int stars) {
 
 // When it fails, it has answered.
 bool cmd_add_rating_do(std::string_view field) {
-    const std::optional<std::string> reason =
-        change_rating(form_find_int("gid"), form_find_int("item"), std::clamp(form_find_int(field), 0, most_stars_kept));
+    const std::optional<std::string> reason = change_rating(form_find_int("gid"), form_find_int("item"),
+                                                            std::clamp(form_find_int(field), 0, most_stars_kept));
     if (reason) cmd_ok_langf(false, "Failed to rate item - %s", cmd_echo(*reason).c_str());
     return !reason;
 }

@@ -51,14 +51,16 @@ bool comes_before(const found_group& a, const found_group& b, group_order order)
     const gdat &x = *a.record, &y = *b.record;
     if (order == group_order::items) return x.tot > y.tot;
     if (order == group_order::users) return x.users > y.users;
-    if (order == group_order::last_post && x.last_post != y.last_post) return uint32_t(x.last_post) > uint32_t(y.last_post);
+    if (order == group_order::last_post && x.last_post != y.last_post)
+        return uint32_t(x.last_post) > uint32_t(y.last_post);
     return strcmpnc(a.title, b.title) < 0;
 }
 
 void sort_groups(std::vector<found_group>& groups, int sort_by) {
     if (sort_by < 0 || sort_by > last_sort_by) sort_by = sort_by_items;
     std::ranges::stable_sort(groups, [&](const found_group& a, const found_group& b) {
-        return sort_by % 2 ? comes_before(b, a, group_order(sort_by / 2)) : comes_before(a, b, group_order(sort_by / 2));
+        return sort_by % 2 ? comes_before(b, a, group_order(sort_by / 2))
+                           : comes_before(a, b, group_order(sort_by / 2));
     });
 }
 
@@ -189,6 +191,7 @@ void cmd_tpl_set_group_categories() {
 void cmd_hprintf_group_categories() {
     if (!ini_true(setting::show_group_categories)) return;
     std::string line = "categories ";
-    for (int place = 0; place < group_category_count; place++) line += lib_string_encode(group_category_text(category_key(place))) + ":";
+    for (int place = 0; place < group_category_count; place++)
+        line += lib_string_encode(group_category_text(category_key(place))) + ":";
     hprint(line + "\r\n");
 }

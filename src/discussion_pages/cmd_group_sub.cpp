@@ -5,8 +5,8 @@
 #include <set>
 
 #include "account/outcome.h"
+#include "base/lib_encode.h"
 #include "base/lib_misc.h"
-#include "base/lib_time.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/identity.h"
@@ -44,7 +44,7 @@ bool is_closed_to(int hid, int gid, int uid) {
     return hid == host_id() && !member_can_read(gid, host_id(), uid);
 }
 
-void add_all_readable(sub_list& list, int uid) {
+void add_all_readable(listed_groups& list, int uid) {
     std::set<std::pair<int, int>> listed;
     for (const listed_group& each : list) listed.emplace(each.group.hid, each.group.gid);
     for (const gdat* group : group_search({.include_private = true, .include_remote = true})) {
@@ -56,7 +56,7 @@ void add_all_readable(sub_list& list, int uid) {
 }
 
 // Of two with the same title, the later comes first.
-void sub_list_sort(sub_list& list) {
+void sub_list_sort(listed_groups& list) {
     std::ranges::reverse(list);
     std::ranges::stable_sort(list, {}, [](const listed_group& each) {
         return std::pair(group_ischat(each.group), str_lower(gdat_just_title(each.group)));
@@ -89,7 +89,7 @@ std::string group_data(const listed_group& each) {
         {"2.4c", gdat_is_encrypted(group)},
         {"1.5d", each.sub.send_im},
         {"2.6b", each.sub.auto_open},
-        {"2.1n", group.last_post == 0 ? 0 : std::max<time_t>(time_now() - group.last_post, 1)},
+        {"2.1n", slave_encode_last_post(group)},
         {"1.5i", is_ours && user_can_modify_every_group_users(cmd_cur_inf())},
         {"1.5i", is_ours && user_can_modify_every_group(cmd_cur_inf())},
     };
@@ -105,7 +105,9 @@ std::string group_data(const listed_group& each) {
 void show_row(const listed_group& each, int row) {
     const gdat& group = each.group;
     const bool is_chat = group_ischat(group);
-    const bool may_post = !is_chat && (group.hid != host_id() || member_can_post(group.gid, cmd_cur_hid(), cmd_cur_uid()));
+    const int unseen = new_articles(each);
+    const bool may_post =
+        !is_chat && (group.hid != host_id() || member_can_post(group.gid, cmd_cur_hid(), cmd_cur_uid()));
     cmd_tpl_set_group_row(group);
     tpl_set("group_data", client_is_at_least("1.1r") ? group_data(each) : "");
     tpl_set_int("c_i", row);
@@ -113,8 +115,8 @@ void show_row(const listed_group& each, int row) {
     tpl_set_int("hid", group.hid);
     tpl_set_int("gid", group.gid);
     tpl_set("group_total", cmd_group_get_num_items(group));
-    tpl_set("group_new", group_val(group, new_articles(each)));
-    tpl_set_on("has_new", new_articles(each) > 0);
+    tpl_set("group_new", group_val(group, unseen));
+    tpl_set_on("has_new", unseen > 0);
     tpl_set("group_nonline", group_get_num_users(group));
     tpl_set_checked("email_checked", each.sub.sendmail);
     tpl_set_checked("im_checked", each.sub.send_im);
@@ -127,7 +129,7 @@ void show_row(const listed_group& each, int row) {
     tpl_set_on("at_least_one_group", true);
 }
 
-tpl_callback rows_of(const std::shared_ptr<const sub_list>& list, bool discussions, bool rooms) {
+tpl_callback rows_of(const std::shared_ptr<const listed_groups>& list, bool discussions, bool rooms) {
     return [=] {
         for (int row = 0; const listed_group& each : *list) {
             if (group_ischat(each.group) ? rooms : discussions) show_row(each, row);
@@ -145,7 +147,8 @@ sub_change change_subscription(int hid, int gid, const group_choices& choices) {
     const member_user user{cmd_cur_hid(), cmd_cur_uid(), cur.user.display, uinfo_email(cmd_cur_inf())};
     const bool exists = group_getrec_fast(hid, gid) != nullptr;
     if (!choices.delete_it && (!exists || is_closed_to(hid, gid, user.uid))) return sub_change::refused;
-    const bool saved = sub_do(user.hid, user.uid, hid, gid, choices) && (!exists || member_do_default(hid, gid, user, choices));
+    const bool saved =
+        sub_do(user.hid, user.uid, hid, gid, choices) && (!exists || member_do_default(hid, gid, user, choices));
     return saved ? sub_change::saved : sub_change::failed;
 }
 
@@ -177,7 +180,8 @@ void save_rows(chan& c) {
         group_choices choices{is_on("c_email"), is_on("c_im"), is_on("c_auto_open"), is_on("c_delete")};
         if (const std::optional<sub_rec> sub = sub_find(cmd_cur_uid(), hid, gid); sub && !has_choices)
             choices = {sub->sendmail, sub->send_im, sub->auto_open};
-        if (!has_choices || !is_as_stored(hid, gid, choices)) all_saved &= change_subscription(hid, gid, choices) != sub_change::failed;
+        if (!has_choices || !is_as_stored(hid, gid, choices))
+            all_saved &= change_subscription(hid, gid, choices) != sub_change::failed;
     }
     if (!all_saved) return outcome_answer(outcome_not_saved());
     if (cur.is_zelvik_client) return cmd_ok_lang(true, "OK");
@@ -193,7 +197,8 @@ void cmd_article_refresh(chan&) {
 }
 
 void cmd_main2(chan&) {
-    for (const char* preference : {"friends_window", "menu_at_top"}) tpl_set_on(preference, cmd_user_prefers(preference, false));
+    for (const char* preference : {"friends_window", "menu_at_top"})
+        tpl_set_on(preference, cmd_user_prefers(preference, false));
     tpl_set_on("friends_frame", cmd_user_prefers("friends_frame", false) && cmd_use_instant_messages());
     cmd_check_show_groups();
     tpl_show2("main_frame2.htm");
@@ -215,13 +220,14 @@ const command_table commands{
 
 }  // namespace
 
-sub_list cmd_listed_groups() {
+listed_groups cmd_listed_groups() {
     const int uid = cmd_cur_local_uid();
-    sub_list list;
+    listed_groups list;
     if (uid <= 0) return list;
     for (const sub_rec& sub : sub_get(uid)) {
         const gdat* group = hosts_exists(sub.hid) ? group_getrec_fast(sub.hid, sub.gid) : nullptr;
-        if (group && !group_isdeleted(*group) && (cur.is_zelvik_client || uses_kind_of(*group))) list.push_back({*group, sub});
+        if (group && !group_isdeleted(*group) && (cur.is_zelvik_client || uses_kind_of(*group)))
+            list.push_back({*group, sub});
         if (list.size() == max_listed) break;
     }
     if (!ini_true(setting::show_find_groups)) add_all_readable(list, uid);
@@ -230,7 +236,7 @@ sub_list cmd_listed_groups() {
 }
 
 void cmd_tpl_set_sub_rows() {
-    const auto list = std::make_shared<const sub_list>(cmd_listed_groups());
+    const auto list = std::make_shared<const listed_groups>(cmd_listed_groups());
     tpl_set_on("no_groups", list->empty());
     tpl_set_on("no_discussions", list->empty() || group_ischat(list->front().group));
     tpl_set_on("no_chatrooms", list->empty() || !group_ischat(list->back().group));
@@ -296,7 +302,8 @@ bool cmd_subscriptions_changed(loggedin_entry& session) {
     for (const sub_rec& sub : session.subs) {
         const gdat* group = group_getrec_fast(sub.hid, sub.gid);
         if (!group || group_ischat(*group)) continue;
-        for (const int number : {group->max, group->tot, group->first_not_accepted}) digest = digest * 1'000'003 + number;
+        for (const int number : {group->max, group->tot, group->first_not_accepted})
+            digest = digest * 1'000'003 + number;
     }
     return std::exchange(session.groups_digest, digest) != digest;
 }
@@ -304,7 +311,7 @@ bool cmd_subscriptions_changed(loggedin_entry& session) {
 void cmd_sub_data(chan& c, bool skip_listen_check) {
     if (!local_check()) return;
     cmd_s_info(c, false, skip_listen_check);
-    const auto list = std::make_shared<const sub_list>(cmd_listed_groups());
+    const auto list = std::make_shared<const listed_groups>(cmd_listed_groups());
     tpl_set_callback(rows_of(list, true, true));
     tpl_set_on("is_ugroups", client_is_at_least("1.1r"));
     if (client_is_at_least("1.1r")) tpl_set_callback_sub(cmd_ugroup_list_cb);
@@ -315,5 +322,6 @@ void cmd_sub_data(chan& c, bool skip_listen_check) {
 void cmd_update_sub_email(int uid, std::string_view display, std::string_view address) {
     for (const sub_rec& sub : sub_get(uid))
         if (!is_closed_to(sub.hid, sub.gid, uid))
-            member_do_default(sub.hid, sub.gid, {host_id(), uid, display, address}, {sub.sendmail, sub.send_im, sub.auto_open});
+            member_do_default(sub.hid, sub.gid, {host_id(), uid, display, address},
+                              {sub.sendmail, sub.send_im, sub.auto_open});
 }

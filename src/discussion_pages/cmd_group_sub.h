@@ -14,14 +14,15 @@ struct listed_group {
     gdat group;
     sub_rec sub;
 };
-using sub_list = std::vector<listed_group>;
+using listed_groups = std::vector<listed_group>;
 
 // The current user's: the discussions and then the rooms, each by title. Where the site has no search for groups, all
 // that he may read.
-sub_list cmd_listed_groups();
-// Those as rows of the kind sub, line3 only the discussions and line4 the rooms; no_groups, no_discussions, no_chatrooms.
+listed_groups cmd_listed_groups();
+// Those as rows of the kind sub, line3 only the discussions and line4 the rooms; no_groups, no_discussions,
+// no_chatrooms.
 void cmd_tpl_set_sub_rows();
-void cmd_check_show_groups();  // the same, for a request with the field "show_groups"
+void cmd_check_show_groups();                   // the same, for a request with the field "show_groups"
 void cmd_tpl_set_group_row(const gdat& group);  // what every list says of a group
 
 // For the menu: rows of the kind line2 with menu_group_..., and their sum as new_articles.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "conversation/cmd_chat_invite.h"
+#include "discussion_pages/cmd_group_lib.h"
 #include "federation/link_groups.h"
 #include "federation/master.h"
 #include "federation/slave.h"
@@ -10,4 +11,3 @@
 #include "mail_news/nntp_article.h"
 #include "mail_news/pull_queue.h"
 #include "mail_news/smtp_words.h"
-#include "pending/discussion_pages.h"

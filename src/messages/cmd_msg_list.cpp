@@ -150,12 +150,6 @@ std::string preview_of(const umsg& message) {
     return words.empty() && !message.attachments.empty() ? message.attachments[0].name : words;
 }
 
-std::string short_when(time_t time) {
-    const tm local = lib_localtime_user(time);
-    return lib_day_dif(lib_localtime_user(time_now()), local) == 0 ? lang_time_string(local)
-                                                                   : lang_date_string_short(local);
-}
-
 // The other side: who has sent it, or to whom it goes.
 void set_row_person(const umsg& message) {
     umsg_recipient other{0, message.from_hid, message.from_uid, msg_sender_name(message)};
@@ -178,7 +172,7 @@ void show_row(const umsg& message, const std::string& query, int open_mid) {
     set_row_person(message);
     tpl_set_int("row_mid", message.mid);
     tpl_set_cmd("row_ref", "show_msg", "&mid=%d%s", message.mid, query.c_str());
-    tpl_set("row_time", short_when(is_reminder ? message.arrival_time : message.send_time));
+    tpl_set("row_time", msg_short_when(is_reminder ? message.arrival_time : message.send_time));
     tpl_set("row_text", preview_of(message));
     tpl_set_on("row_is_open", message.mid == open_mid);
     tpl_set_on("row_is_unread", !message.read);
@@ -231,14 +225,6 @@ void set_store_vars(const std::string& query) {
     if (user_can_broadcast(uid)) tpl_set_cmd("broadcast_ref", "cmd_broadcast", "%s", query.c_str());
 }
 
-// A page that only renews its rows leaves the note for the one that is meant to show it.
-void take_note() {
-    loggedin_entry* session = cur.chan->loggedin;
-    if (!session || session->page_note.empty() || form_value_specified("rows_beside")) return;
-    tpl_set("note", std::exchange(session->page_note, ""));
-    tpl_set_on("note_is_bad", session->page_note_is_bad);
-}
-
 void show_with_list(const std::string& page, const list_page& list, int open_mid) {
     const msg_view& view = list.view;
     const std::string query = msg_view_query(view);
@@ -249,7 +235,7 @@ void show_with_list(const std::string& page, const list_page& list, int open_mid
     tpl_set_on("has_list", true);
     set_view_vars(list, open_mid);
     set_store_vars(query);
-    take_note();
+    msg_take_note();
 
     tpl_set_callback_msg([&] {
         for (const umsg& each : messages_of(list)) show_row(each, query, open_mid);

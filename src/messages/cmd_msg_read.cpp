@@ -3,6 +3,7 @@
 #include "base/lib_date.h"
 #include "base/lib_misc.h"
 #include "core/chan.h"
+#include "hosts/hosts.h"
 #include "messages/cmd_msg_compose.h"
 #include "messages/msg_form.h"
 #include "messages/msg_page.h"
@@ -66,6 +67,21 @@ void set_reply_vars(const umsg& message, const msg_view& view) {
     msg_set_limit_vars();
 }
 
+// The notice of an article is addressed to its group, with the article's number, negated, as the kind of recipient.
+// It is answered there, and a moderator who is asked for his verdict gives it there.
+void set_article_vars(const umsg& message) {
+    const recipient_list addressees = umsg_addressees(message);
+    if (addressees.size() != 1 || addressees[0].group >= 0 || msg_is_own(message)) return;
+    const int hid = addressees[0].hid, gid = addressees[0].uid;
+    const long long item = -(long long)addressees[0].group;
+    if (!tpl_set_cmd2(hid, "article_ref", "group_item", "&gid=%d&item=%lld", gid, item)) return;
+    tpl_set_cmd2(hid, "article_reply_ref", "cmd_reply", "&gid=%d&item=%lld", gid, item);
+    tpl_set("article_action_ref", hosts_get(hid));
+    tpl_set_int("article_gid", gid);
+    tpl_set_int("article_item", item);
+    tpl_set_on("asks_moderation", umsg_get_request_moderate(message));
+}
+
 void set_read_unless_told(umsg& message) {
     if (message.read || form_def("no_set_read") || !user_value_true(message.owner_uid, "set_read_on_open")) return;
     if (umsg_set_read(message.owner_uid, message.mid, true)) message.read = 1;
@@ -85,6 +101,7 @@ void show_message(const msg_view& view) {
     if (msg_is_unsent(*message) && !message->trash) return cmd_show_draft(*message);
     set_message_vars(*message);
     set_reply_vars(*message, view);
+    set_article_vars(*message);
     msg_show_with_list("show_msg.htm", view, message->mid);
 }
 

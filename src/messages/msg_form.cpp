@@ -102,6 +102,7 @@ umessage_parameters umsg_as_request(const umsg& message) {
     request.is_encrypted = message.is_encrypted;
     request.signature = message.signature;
     request.msg_mode = message.msg_mode;
+    request.set_request_moderate = umsg_get_request_moderate(message);
     for (int n = 0; const umsg_attachment& each : message.attachments)
         if (std::optional<std::string> data = lib_file_read(umsg_attachment_path(message, n++)))
             request.attachments.push_back({each.name, each.content_type, std::move(*data)});

@@ -2,6 +2,7 @@
 #include "messages/msg_page.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/dlib.h"
 #include "base/lib_encode.h"
@@ -71,6 +72,14 @@ void msg_answer(bool success, std::string_view text, int open_mid) {
     cur.reply.location = msg_view_ref(msg_view_from_form(), open_mid);
 }
 
+// A page that only renews its rows leaves the note for the one that is meant to show it.
+void msg_take_note() {
+    loggedin_entry* session = cur.chan ? cur.chan->loggedin : nullptr;
+    if (!session || session->page_note.empty() || form_value_specified("rows_beside")) return;
+    tpl_set("note", std::exchange(session->page_note, ""));
+    tpl_set_on("note_is_bad", session->page_note_is_bad);
+}
+
 std::optional<umsg> msg_read_or_answer(int uid, int mid) {
     std::optional<umsg> message = mid > 0 ? umsg_read(uid, mid) : std::nullopt;
     if (!message) msg_answer(false, lang_get("That message no longer exists"));
@@ -120,6 +129,12 @@ std::string msg_recipient_names(std::span<const umsg_recipient> recipients) {
 std::string msg_when(time_t time) {
     const tm local = lib_localtime_user(time);
     return lang_stringf("%s at %s", lang_date_string_short(local).c_str(), lang_time_string(local).c_str());
+}
+
+std::string msg_short_when(time_t time) {
+    const tm local = lib_localtime_user(time);
+    return lib_day_dif(lib_localtime_user(time_now()), local) == 0 ? lang_time_string(local)
+                                                                   : lang_date_string_short(local);
 }
 
 void msg_set_text(const std::string& text) {

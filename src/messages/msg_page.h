@@ -19,6 +19,7 @@ void for_user(chan& c) {
 
 // A browser is sent back to the list that it came from, with that message open, and finds the text there as a note.
 void msg_answer(bool success, std::string_view text, int open_mid = 0);
+void msg_take_note();                                      // for the page that shows it: note, note_is_bad
 std::optional<umsg> msg_read_or_answer(int uid, int mid);  // says so when it is gone
 
 // ---- The list. Every link and form of these pages carries it along, in the fields named here.
@@ -61,6 +62,7 @@ bool msg_is_unsent(const umsg& message);  // a draft, or a message that waits fo
 std::string msg_sender_name(const umsg& message);
 std::string msg_recipient_names(std::span<const umsg_recipient> recipients);  // "you, Bob and Dana"
 std::string msg_when(time_t time);                                            // "Today at 10:42"
+std::string msg_short_when(time_t time);                                      // today the time, else the date
 
 // Sets "message", and rows (line3) with message_piece. Encoded as a whole, a text could outgrow a template's value.
 void msg_set_text(const std::string& text);

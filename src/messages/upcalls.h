@@ -2,6 +2,7 @@
 #pragma once
 
 #include "admin/admin_rights.h"
+#include "discussion_pages/cmd_group_post.h"
 #include "gateways/icqm.h"
 #include "gateways/icqm_messages.h"
 #include "gateways/jabber_messages.h"
@@ -9,4 +10,3 @@
 #include "mail_news/mime_writer.h"
 #include "mail_news/smtp_words.h"
 #include "pending/conversation.h"
-#include "pending/discussion_pages.h"

@@ -4,6 +4,7 @@
 #include "core/chan.h"
 #include "pending/not_built.h"
 #include "web/chains.h"
+#include "web/reply.h"
 #include "web/tpl.h"
 
 bool winclient_newversion_check() {
@@ -43,6 +44,9 @@ std::optional<std::string> winclient_create_silent_install(std::string_view, std
     return std::nullopt;
 }
 
+void cmd_s_info(chan&, bool, bool) {
+    cmd_hprint_success();
+}
 void cmd_server_data(chan&) {}
 void cmd_waiting_data(chan&) {}
 

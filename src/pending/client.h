@@ -30,5 +30,6 @@ std::optional<std::string> winclient_create_silent_install(std::string_view user
                                                            std::string_view install_path, bool no_start);
 
 // Pieces of the desktop client's login data
+void cmd_s_info(chan& c, bool full, bool skip_listen_check);  // begins the answer
 void cmd_server_data(chan& c);
 void cmd_waiting_data(chan& c);  // what cmd_update_data answers, as the rest of another reply

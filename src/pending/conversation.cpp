@@ -76,3 +76,5 @@ void send_update_present(int, int, int, const std::string&, const std::string&, 
 bool cmd_is_ignoring_user(int, int, int, int, int) {
     return false;
 }
+
+void cmd_push_gid(int) {}  // nobody can listen to a room yet

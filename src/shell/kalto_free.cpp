@@ -17,6 +17,7 @@
 #include "core/kalto.h"
 #include "core/sounds.h"
 #include "core/tollmere.h"
+#include "discussion_pages/cmd_group_rate.h"
 #include "discussions/expire.h"
 #include "discussions/fts_writer.h"
 #include "discussions/group_index.h"
@@ -41,7 +42,6 @@
 #include "messages/umsg_summary.h"
 #include "pending/client.h"
 #include "pending/conversation.h"
-#include "pending/discussion_pages.h"
 #include "shell/main_frame.h"
 #include "shell/shell.h"
 #include "user_groups/ugroup.h"
@@ -126,7 +126,7 @@ void free_after_channels() {
     idx_cache_free_all();
     lang_free();
     tpl_cache_clear();
-    cmd_daily_rate_rec_free();
+    cmd_daily_rate_rec_clear();
     jabber_free_all();
     umsg_free_all();
     smtp_free_all();

@@ -45,7 +45,6 @@
 #include "messages/umsg_change.h"
 #include "pending/client.h"
 #include "pending/conversation.h"
-#include "pending/discussion_pages.h"
 #include "shell/kalto_notice.h"
 #include "shell/kalto_watch.h"
 #include "shell/shell.h"
@@ -61,8 +60,6 @@
 #include "web/tpl.h"
 
 namespace {
-
-constexpr int daily_rating_slots = 1000;
 
 struct test_switch {
     const char* name;
@@ -201,7 +198,6 @@ void start_modules(bool last_stop_was_clean) {
     cmd_status_clear();
     reminder_init();
     user_add_to_all_friends_init();
-    cmd_daily_rate_rec_init(daily_rating_slots);
 
     for (const char* stale : {control_file::reload, control_file::fast_reload, control_file::command})
         mem_remove(file_root(stale));

@@ -15,11 +15,12 @@
 #include "core/ini.h"
 #include "core/sounds.h"
 #include "core/tollmere.h"
+#include "discussion_pages/cmd_group_sub.h"
 #include "hosts/hosts.h"
 #include "messages/cmd_msg.h"
+#include "messages/msg_page.h"
 #include "messages/umsg_summary.h"
 #include "pending/client.h"
-#include "pending/discussion_pages.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
 #include "users/popauth.h"
@@ -126,6 +127,7 @@ void set_menu_vars() {
     tpl_set_on("show_brindle_link", webmail && !tollmere_get_setting("g_brindle_links").empty());
     tpl_set_callback(r_friends_cb);
     tpl_set_callback1(cmd_auto_login_links_cb);
+    cmd_tpl_set_menu_groups();
 }
 
 void cmd_quick_menu(chan&) {
@@ -171,6 +173,7 @@ bool take_news(loggedin_entry& session) {
     if (std::exchange(session.qmenu_reload, false)) announce("do_qmenu_reload", "qmenu_ref", "quick_menu");
     if (std::exchange(session.friends_reload, false) && (prefers("friends_frame") || prefers("friends_window")))
         announce("do_friends_reload", "friends_ref", "cmd_friends");
+    if (cmd_subscriptions_changed(session)) announce("do_articles_reload", "qmenu_ref", "quick_menu");
     if (user_getrequest(session) || umsg_get_summary(session.uid).num_unread_online > 0) {
         dmsg("is_message\n");
         announce("is_message", "messages_ref", "cmd_messages", "&no_set_read=true");
@@ -240,7 +243,6 @@ void cmd_main_frame(chan& c) {
     tpl_reset("after_login_page");
     tpl_reset("window_title");
     tpl_show2("main_frame.htm");
-    cmd_check_show_groups_done();
 }
 
 void cmd_main(chan& c) {
@@ -267,15 +269,11 @@ void cmd_show_subscribed_groups(chan& c) {
     if (!local_check()) return;
     const Uinf* user = cmd_cur_inf();
     const int uid = cmd_cur_uid();
-    if (user_value_int(uid, last_page) != 0) user_value_set(uid, last_page, "0");
+    if (user_value_int(uid, last_page) != 0 && !form_def("rows_beside")) user_value_set(uid, last_page, "0");
 
     tpl_set_callback(r_friends_cb);
     tpl_set_callback_ignore(r_ignore_cb);
-    tpl_set_callback_sub(r_sub_cb);
-    tpl_set_callback3(r_sub_cb3);
-    tpl_set_callback4(r_sub_cb4);
-    cmd_tpl_set_item_target();
-    tpl_set_on("no_groups", !create_sub_list(uid));
+    cmd_tpl_set_sub_rows();
 
     tpl_set_on("f_create_groups", user_can_create_groups(user));
     tpl_set_on("f_create_chats", user_can_create_chats(user));
@@ -290,8 +288,10 @@ void cmd_show_subscribed_groups(chan& c) {
     }
     tpl_set("is_group_list", "true");
     tpl_set("help_location", "subscribe.htm");
-    tpl_show2("main.htm");
-    free_sub_list();
+    // The menu's places for groups and for rooms each show their own kind.
+    const bool is_one_kind = !c.client && (tpl_reset("chats_only") || form_def("discussions_only"));
+    if (is_one_kind) msg_take_note();
+    tpl_show2(is_one_kind ? "subscriptions.htm" : "main.htm");
 }
 
 void cmd_free_popup_sub_cache() {

@@ -16,7 +16,7 @@
 struct chan;
 
 constexpr size_t query_max_bytes = 10'000;
-constexpr size_t form_max_field_bytes = 70'000;
+constexpr size_t form_max_field_bytes = 400'000;  // the longest article, URL-encoded, and enough more to refuse it
 
 // ---- Reading fields
 

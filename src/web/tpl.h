@@ -52,7 +52,7 @@ std::string tpl_get(std::string_view name);
 
 // From the request's fields "tpl_set_NAME". Anybody can put those into a link, so a browser's pages get them
 // HTML-encoded, and they hide no variable of the site or the handler. Ignored are definitions ("u_..."), the addresses
-// of links and scripts ("..._ref"), is_validated_message, update_code and after_login_page.
+// of links and scripts ("..._ref"), is_validated_message, update_code, close_stuff and after_login_page.
 void tpl_set_input(std::string_view name, std::string_view value);
 void tpl_clear_input();
 

@@ -21,6 +21,7 @@ constexpr size_t max_formatted_length = 59998;
 constexpr std::string_view servers_own[] = {
     "is_validated_message",  // lets "message" into the page as HTML
     "update_code",           // runs as a script
+    "close_stuff",           // likewise
     "after_login_page",      // the login form passes it on, and it runs as a command of whoever logs in
 };
 

@@ -13,7 +13,10 @@ namespace {
 
 // What holds HTML or a script on purpose: the server builds it, and encodes what it puts in.
 const std::set<std::string> markup_variables = {
+    "cmd_post_ok.htm close_stuff",
+    "group_access.htm ugroup_options",
     "ok.htm message",
+    "okclose.htm close_stuff",
     "okclose.htm message",
     "prefs.htm play_sound_name",
     "prefs_mail.htm ce_options",
