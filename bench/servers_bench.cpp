@@ -103,7 +103,7 @@ void messages(test_network& servers) {
     const auto rate_to = [&](const char* hid, int uid) {
         const form_fields fields = {{"cmd", "u_send_message"},
                                     {"tok", bob.token},
-                                    {"v1", "2905"},
+                                    {"v1", desktop_client},
                                     {"to_hid", hid},
                                     {"to_uid", std::to_string(uid)},
                                     {"message", std::string(200, 'x')}};

@@ -114,6 +114,7 @@ void toboth_update(chan&, const link_message& message) {
 }
 
 void link_work_in_turns(chan& link, turn_work work) {
+    link.wait_deadline = 0;  // none, whatever a request before the login has left
     turns_begin([id = link.id, work = std::move(work)](const turn& time) {
         chan* c = chan_find(id);
         if (!c || !c->is_open()) return false;
