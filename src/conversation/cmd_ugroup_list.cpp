@@ -2,6 +2,7 @@
 #include "conversation/cmd_ugroup_list.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "account/outcome.h"
 #include "base/lib_misc.h"

@@ -1,6 +1,7 @@
 // What the login server sends; declared in icq.h.
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "base/emsg.h"
 #include "base/lib_misc.h"

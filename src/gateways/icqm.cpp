@@ -1,6 +1,7 @@
 #include "gateways/icqm.h"
 
 #include <optional>
+#include <utility>
 
 #include "base/emsg.h"
 #include "base/lib_misc.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <utility>
 
 #include "base/lib_time.h"
 #include "gateways/gateway_delivery.h"

@@ -1,5 +1,7 @@
 #include "gateways/jabber.h"
 
+#include <utility>
+
 #include "base/lib_time.h"
 #include "core/ini.h"
 #include "core/kalto.h"

@@ -1,6 +1,7 @@
 #include "gateways/jabber_contacts.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/emsg.h"
 #include "base/lib_mail.h"

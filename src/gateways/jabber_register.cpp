@@ -1,6 +1,7 @@
 #include "gateways/jabber_register.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/emsg.h"
 #include "base/lib_misc.h"

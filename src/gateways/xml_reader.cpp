@@ -6,6 +6,7 @@
 #include <iksemel.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/lib_text.h"
 #include "gateways/xml.h"
