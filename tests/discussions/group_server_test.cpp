@@ -103,6 +103,40 @@ TEST(GroupServer, TheReportListsOursAndTheirs) {
         << report;
 }
 
+TEST(GroupServer, AFileThatCameByNewsIsScannedAndServedToThoseWhoMayReadIt) {
+    const int nntp_port = free_port();
+    test_server server("nntp_listen true\nnntp_must_auth false\nnntp_port " + std::to_string(nntp_port) +
+                       "\nexternal_viruschecker /usr/bin/touch $FILE$.seen\n");
+    write_groups(server.dir(), {test_group(1, "comp.misc General", {isgroup, isnntp, defaultpost})});
+    ASSERT_TRUE(server.start());
+    connection news = connection::to(nntp_port);
+    news.read_line();
+    news.send("POST\r\n");
+    news.read_line();
+    news.send("From: eve@example.org\r\nNewsgroups: comp.misc\r\nSubject: Look\r\nMIME-Version: 1.0\r\n"
+              "Content-Type: multipart/mixed; boundary=B\r\n\r\n--B\r\nContent-Type: text/plain\r\n\r\nHere\r\n--B\r\n"
+              "Content-Type: image/png; name=a.png\r\nContent-Disposition: attachment; filename=a.png\r\n"
+              "Content-Transfer-Encoding: base64\r\n\r\nQUJD\r\n--B--\r\n.\r\n");
+    ASSERT_EQ(news.read_line().substr(0, 3), "240");
+    EXPECT_TRUE(eventually([&] { return server.exists("items/1/f_1.dat.seen"); }));
+    const http_reply file = server.get("/files/1/1/a.png");
+    EXPECT_EQ(file.body, "ABC");
+    EXPECT_EQ(file.header("Content-Type"), "image/png");
+    EXPECT_TRUE(contains(server.get("/files/1/2/a.png").body, "has been deleted"));
+
+    server.stop();
+    gdat group = gdat_decode(server.read("groups.dat").substr(4));
+    group.flags.set(isprivate);
+    write_groups(server.dir(), {group});
+    write_members(server.dir(), 1, {{.hid = 1, .uid = 2}});
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), bob(server, "bob"), carl(server, "carl");
+    ASSERT_TRUE(ann.join() && bob.join() && carl.join());
+    EXPECT_TRUE(contains(server.get("/files/1/1/a.png").body, "not available to unauthenticated users"));
+    EXPECT_EQ(bob.get("cmd=cmd_read_file&gid=1&fid=1").body, "ABC");
+    EXPECT_TRUE(contains(carl.get("cmd=cmd_read_file&gid=1&fid=1").body, "don't have permission"));
+}
+
 TEST(ExternalProcess, IsHeardAndGivenUpAfterThreeRestarts) {
     test_server server("external_process /bin/sh -c \"echo hello; echo trouble >&2\"\n");
     ASSERT_TRUE(server.start());
