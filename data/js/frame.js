@@ -152,6 +152,7 @@ function RefreshArticles() {
     ].filter(Boolean);
     known = { unread, lastMessage: Number(lastMessage) };
 
+    document.dispatchEvent(new CustomEvent("parlevo:poll", { detail: answer }));
     notices.forEach(toast);
     if (arrived && given.sound) new Audio(given.sound).play().catch(() => {});  // a browser may forbid it
     if (kinds.length > 0) page()?.dispatchEvent(new CustomEvent("parlevo:news", { detail: kinds }));

@@ -8,4 +8,4 @@ document.getElementById("login")?.addEventListener("formdata", ({ formData }) =>
   for (const [name, value] of Object.entries(clock)) formData.set(name, value);
 });
 
-document.getElementById("logout")?.click();
+document.querySelector("#logout, [data-at-once]")?.click();

@@ -61,6 +61,8 @@ void show_friend(const friend_entry& entry, int state) {
     tpl_set_int("friend_hot_key", entry.hot_key);
     tpl_set_int("friend_contacted", entry.last_contacted);
     tpl_set_on("is_online", presence_is_there(state));
+    const bool is_himself = entry.hid == cur.user.hid && entry.uid == cur.user.uid;
+    tpl_set_on("friend_can_talk", presence_is_there(state) && entry.uid != address_only_uid && !is_himself);
     set_links(entry);
     tpl_show_cb();
 }

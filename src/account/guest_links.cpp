@@ -31,7 +31,7 @@ std::optional<talk_target> find_target(std::string_view target) {
         const int ugid = str_to_int(target.substr(1));
         const ugroup* group = ugroup_get(ugid);
         if (!group) return {};
-        const bool available = ugroup_can_take_talk(ugid, guest.hid, guest.uid, guest.display);
+        const bool available = cmd_talk_pick_user_group_member(guest, ugid, member_pick::first).has_value();
         return talk_target{true, ugid, group->name, available, available ? presence_online : presence_offline};
     }
     const Uinf* user =

@@ -3,6 +3,7 @@
 
 #include "admin/admin_rights.h"
 #include "admin/cmd_admin_users.h"
+#include "conversation/cmd_talk_start.h"
 #include "conversation/cmd_ugroup.h"
 #include "discussion_pages/cmd_group_lib.h"
 #include "discussion_pages/cmd_group_members.h"
@@ -14,6 +15,5 @@
 #include "messages/sendmsg.h"
 #include "messages/umsg_summary.h"
 #include "pending/client.h"
-#include "pending/conversation.h"
 #include "shell/main_frame.h"
 #include "shell/site_vars.h"

@@ -192,6 +192,13 @@ int ifile_add_bytes(int gid, std::string_view bytes, ifile_rec details) {
         [](const std::string& path) { return unlink(path.c_str()) == 0; });
 }
 
+bool ifile_set_item(int gid, int fid, int item) {
+    return index_rewrite(gid, [=](ifile_rec& file) {
+        if (file.fid == fid) file.item = item;
+        return true;
+    });
+}
+
 std::optional<ifile_rec> ifile_get(int gid, int fid) {
     if (fid < 1 || !group_local(gid)) return std::nullopt;
     const disk_file file = index_open(gid, open_for::reading);

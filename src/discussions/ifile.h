@@ -32,6 +32,8 @@ ifile_rec ifile_decode(std::string_view bytes);  // takes any bytes; those that 
 int ifile_add(int gid, const std::string& temp_path, ifile_rec details);  // moves that file, which may be in memory
 int ifile_add_bytes(int gid, std::string_view bytes, ifile_rec details);
 
+[[nodiscard]] bool ifile_set_item(int gid, int fid, int item);  // its item has got another number
+
 // ---- Finding
 
 std::optional<ifile_rec> ifile_get(int gid, int fid);

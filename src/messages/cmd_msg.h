@@ -8,6 +8,7 @@
 struct chan;
 struct Uinf;
 struct umessage_parameters;
+struct user_request;
 
 // The lists of a user's messages. The numbers are the field "page_type".
 enum class msg_page {
@@ -26,7 +27,8 @@ enum class msg_page {
 void cmd_read_old_messages2(chan& c, msg_page page);  // from its newest message
 // The message check: a waiting request for a talk, else the first unread message behind that id.
 void cmd_readmsg(chan& c, int after_mid = 0);
-void cmd_show_msg_content_mid(chan& c, int mid);  // only its text
+void cmd_tpl_set_request(const user_request& request);  // the variables of talk_request.htm
+void cmd_show_msg_content_mid(chan& c, int mid);        // only its text
 
 // Makes that user (kind 0) or user group (its presence filter + 1) the one recipient in the request's fields.
 void cmd_set_special_user(int kind, int hid, int id, std::string_view display);

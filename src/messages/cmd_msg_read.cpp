@@ -116,21 +116,6 @@ void cmd_show_msg_content(chan& c) {
 
 // ---- The message check
 
-void show_request(const user_request& request) {
-    tpl_set_on("is_chat", request.is_chat);
-    tpl_set_int("request_hid", request.hid);
-    tpl_set_int("request_uid", request.uid);
-    tpl_set_int("request_tid", request.id);
-    tpl_set("request_display", request.display);
-    tpl_set("request_inviter", request.inviter);
-    if (request.is_chat)
-        tpl_set_cmd2(request.hid, "request_ref", "chat_list", "&gid=%d&hid=%d", request.uid, request.hid);
-    else
-        tpl_set_cmd2(request.hid, "request_ref", "cmd_talk", "&tid=%d", request.id);
-    cmd_tpl_host_set(request.hid);
-    tpl_show2("talk_request.htm");
-}
-
 void cmd_messages(chan& c) {
     cmd_readmsg(c);
 }
@@ -186,9 +171,26 @@ const command_table commands{
 
 }  // namespace
 
+void cmd_tpl_set_request(const user_request& request) {
+    tpl_set_on("is_chat", request.is_chat);
+    tpl_set_int("request_hid", request.hid);
+    tpl_set_int("request_uid", request.uid);
+    tpl_set_int("request_tid", request.id);
+    tpl_set("request_display", request.display);
+    tpl_set("request_inviter", request.inviter);
+    if (request.is_chat)
+        tpl_set_cmd2(request.hid, "request_ref", "chat_list", "&gid=%d&hid=%d", request.uid, request.hid);
+    else
+        tpl_set_cmd2(request.hid, "request_ref", "cmd_talk", "&tid=%d", request.id);
+    cmd_tpl_host_set(request.hid);
+}
+
 void cmd_readmsg(chan& c, int after_mid) {
     if (!msg_user_check()) return;
-    if (const auto request = c.loggedin ? user_getrequest(*c.loggedin) : std::nullopt) return show_request(*request);
+    if (const auto request = c.loggedin ? user_getrequest(*c.loggedin) : std::nullopt) {
+        cmd_tpl_set_request(*request);
+        return tpl_show2("talk_request.htm");
+    }
     const int uid = cmd_cur_uid();
     std::optional<umsg> message = after_mid < INT_MAX ? umsg_read_next(uid, after_mid + 1, true) : std::nullopt;
     if (!message) return cmd_ok_close(true, "%s", lang_get("No more new messages"));

@@ -9,4 +9,3 @@
 #include "mail_news/email.h"
 #include "mail_news/mime_writer.h"
 #include "mail_news/smtp_words.h"
-#include "pending/conversation.h"

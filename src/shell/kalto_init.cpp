@@ -44,7 +44,6 @@
 #include "messages/umsg.h"
 #include "messages/umsg_change.h"
 #include "pending/client.h"
-#include "pending/conversation.h"
 #include "shell/kalto_notice.h"
 #include "shell/kalto_watch.h"
 #include "shell/shell.h"

@@ -32,7 +32,6 @@
 #include "mail_news/smtp_server.h"
 #include "mail_news/smtp_words.h"
 #include "pending/client.h"
-#include "pending/conversation.h"
 #include "shell/kalto_watch.h"
 #include "shell/main_frame.h"
 #include "shell/shell.h"

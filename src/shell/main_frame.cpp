@@ -174,7 +174,9 @@ bool take_news(loggedin_entry& session) {
     if (std::exchange(session.friends_reload, false) && (prefers("friends_frame") || prefers("friends_window")))
         announce("do_friends_reload", "friends_ref", "cmd_friends");
     if (cmd_subscriptions_changed(session)) announce("do_articles_reload", "qmenu_ref", "quick_menu");
-    if (user_getrequest(session) || umsg_get_summary(session.uid).num_unread_online > 0) {
+    const std::optional<user_request> request = user_getrequest(session);
+    if (request) cmd_tpl_set_request(*request);
+    if (request || umsg_get_summary(session.uid).num_unread_online > 0) {
         dmsg("is_message\n");
         announce("is_message", "messages_ref", "cmd_messages", "&no_set_read=true");
         set_message_vars();

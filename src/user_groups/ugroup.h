@@ -107,6 +107,8 @@ umember_list ugroup_create_temp_members(int hid, int uid, std::string_view displ
 
 // Null when the group has no list that can be read. Good until the next call of this or of umembers_save.
 const umember_list* ugroup_members_get(int ugid);
+// Host id and user id of those who receive, in their order; no addresses, and no groups within it.
+std::vector<std::pair<int, int>> ugroup_receiving_users(int ugid);
 // The first ugroup_max_members of those who are not marked as deleted. Saving none removes the file.
 [[nodiscard]] bool umembers_save(int ugid, const umember_list& list);
 

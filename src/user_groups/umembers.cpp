@@ -151,3 +151,13 @@ void umembers_cache_free() {
     cached.clear();
     cached_members = 0;
 }
+
+std::vector<std::pair<int, int>> ugroup_receiving_users(int ugid) {
+    std::vector<std::pair<int, int>> users;
+    const umember_list* members = ugroup_get(ugid) ? ugroup_members_get(ugid) : nullptr;
+    if (!members) return users;
+    for (const umember& member : *members)
+        if (member.uid > 0 && member.receives() && !(member.flags & umember_flag::nested_group))
+            users.emplace_back(member.hid, member.uid);
+    return users;
+}

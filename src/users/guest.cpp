@@ -13,6 +13,7 @@
 #include "users/friends.h"
 #include "users/loggedin.h"
 #include "users/pgroups.h"
+#include "users/rooms.h"
 #include "users/upcalls.h"
 #include "users/user_create.h"
 #include "users/user_prefs.h"
@@ -70,6 +71,8 @@ std::vector<friend_entry> guest_friends(const Uinf& model) {
 
 // False when something of the last guest may be left.
 bool renew_files(const Uinf& model, int uid) {
+    talk_end_all_of(host_id(), uid);  // these two now, or the next guest would read them, and get their transcripts
+    online_leave_everywhere(host_id(), uid);
     sub_del_all(uid);
     umsg_forget(uid);
     const std::string directory = file_user_dir(uid);

@@ -322,8 +322,10 @@ void user_clear_chan(chan& c) {
     if (!user) return;
     const int hid = user->hid, uid = user->uid;
     for (const changes_entry& watched : std::exchange(c.changes, {})) {
-        if (watched.gid > 0) online_leave(watched.gid, hid, uid);
-        if (watched.talk_id > 0) talk_lost_connection(watched.talk_id, hid, uid);
+        // He may have come back on another connection before this one was found dead.
+        const online_entry* member = online_find(watched.gid, hid, uid);
+        if (member && member->push_chan == &c) online_leave(watched.gid, hid, uid);
+        if (watched.talk_id > 0) talk_lost_connection(watched.talk_id, hid, uid, c);
     }
 }
 

@@ -115,6 +115,13 @@ int online_leave(int gid, int hid, int uid) {
     return depart(gid, {hid, uid});
 }
 
+void online_leave_everywhere(int hid, int uid) {
+    std::vector<int> gids;
+    for (const auto& [gid, room] : rooms)
+        if (room.by_id.contains({hid, uid})) gids.push_back(gid);
+    for (const int gid : gids) depart(gid, {hid, uid});
+}
+
 void online_trim() {
     const time_t heard_since = time_now() - ini_get_time(setting::chat_timeout);
     const auto silent = [&](const online_entry& member) {

@@ -40,8 +40,9 @@ struct online_entry {
 std::optional<int> online_enter(int gid, int hid, int uid, std::string_view display, std::string_view full_name,
                                 chan* push_chan, bool shows_users);
 int online_leave(int gid, int hid, int uid);  // the message id of his transcript; 0 for none
-void online_trim();                           // those without a connection who were silent for chat_timeout leave
-void online_leaveall();                       // at shutdown: transcripts, but no announcements
+void online_leave_everywhere(int hid, int uid);
+void online_trim();      // those without a connection who were silent for chat_timeout leave
+void online_leaveall();  // at shutdown: transcripts, but no announcements
 
 std::vector<member_id> online_start(int gid);  // newest first: for a walk, which finds each anew
 const online_entry* online_find(int gid, int hid, int uid);

@@ -15,6 +15,7 @@
 #include "users/upcalls.h"
 #include "users/user_table.h"
 #include "web/lang.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -67,6 +68,24 @@ run_progress& progress() {
 void online_save_history_one(const transcript_range& range, const Uinf& user) {
     tmsg("Saving online history for user %d (%s)\n", user.uid, uinfo_display(user).c_str());
     online_save_history_do(range, {user.hid, user.uid, uinfo_display(user), &user});
+}
+
+struct transcript_run {
+    transcript_range range;
+    int next_uid = 1;  // 0: all have had theirs
+    int users_left = max_users_per_run;
+};
+
+bool send_some(transcript_run& run, const turn& time) {
+    const auto send = [&run](const Uinf& user) {
+        online_save_history_one(run.range, user);
+        return true;
+    };
+    do {
+        run.next_uid = user_for_each_local(send, false, run.next_uid, 1);
+        if (run.next_uid == 0 || --run.users_left == 0) return false;
+    } while (!time.is_over());
+    return true;
 }
 
 }  // namespace
@@ -162,9 +181,5 @@ void online_save_history_all_check() {
     tmsg("online_save_history_all_do(from %d to %d. for gid=%d set_read=%d from_time=%d (%d seconds ago)\n",
          range->first_item, range->last_item, range->gid, range->mark_read, static_cast<int>(range->start),
          static_cast<int>(now - range->start));
-    const auto send = [&range](const Uinf& user) {
-        online_save_history_one(*range, user);
-        return true;
-    };
-    user_for_each_local(send, false, 1, max_users_per_run);
+    turns_begin([run = transcript_run{*range}](const turn& time) mutable { return send_some(run, time); });
 }

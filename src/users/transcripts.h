@@ -45,4 +45,4 @@ bool transcript_run_due(const transcript_schedule& schedule, time_t now);
 // Notes a run up to that item as done, and gives what it is to send. Nothing when the room has no new item, or the
 // note cannot be written.
 std::optional<transcript_range> transcript_begin_run(const transcript_schedule& schedule, int last_item, time_t now);
-void online_save_history_all_check();  // all three, and the run: for the timer
+void online_save_history_all_check();  // all three, and the run, which goes on in turns: for the timer

@@ -15,6 +15,7 @@ namespace {
 const std::set<std::string> markup_variables = {
     "cmd_post_ok.htm close_stuff",
     "group_access.htm ugroup_options",
+    "c_users.htm invite_options",
     "ok.htm message",
     "okclose.htm close_stuff",
     "okclose.htm message",

@@ -1,0 +1,162 @@
+// What a chat room costs.
+// A line to 500 listening desktop clients, beside a channel of 500 on ngIRCd: the time until the last has it. Aim: no
+// slower. A browser's poll that finds nothing new, beside nginx serving that answer as a file. Aim: 0.8 of its rate.
+#include <sys/epoll.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+
+#include "core/ini.h"
+#include "load.h"
+#include "many_users.h"
+#include "nginx.h"
+#include "support/group_fixture.h"
+#include "support/test_user.h"
+
+namespace {
+
+constexpr int listeners = 500, lines = 200, rounds = 5;
+constexpr std::string_view last_word = "finis";
+
+// A room of either server: everybody's connection, and what the speaker sends for one line.
+struct room {
+    pid_t server;
+    std::vector<connection> members;  // the speaker is the last, and is not waited for
+    std::string saying;
+};
+
+// Microseconds until every listener has read the end of the line.
+double say_one(room& in, int poller) {
+    const auto start = std::chrono::steady_clock::now();
+    in.members.back().send(in.saying);
+    for (int missing = listeners; missing > 0;) {
+        epoll_event ready[64];
+        const int count = epoll_wait(poller, ready, std::size(ready), 30'000);
+        if (count <= 0) throw std::runtime_error(std::to_string(missing) + " listeners did not get the line");
+        for (int i = 0; i < count; i++) {
+            char bytes[65536];
+            const ssize_t length = read(ready[i].data.fd, bytes, sizeof bytes);
+            if (length <= 0) throw std::runtime_error("a listener was dropped");
+            if (ready[i].data.fd != in.members.back().fd()) missing -= count_of({bytes, size_t(length)}, last_word);
+        }
+    }
+    return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count();
+}
+
+// per_second holds the median time of a line, in microseconds.
+load_result say_many(room& in) {
+    const int poller = epoll_create1(0);
+    for (const connection& member : in.members) {
+        epoll_event wanted{EPOLLIN, {.fd = member.fd()}};
+        epoll_ctl(poller, EPOLL_CTL_ADD, member.fd(), &wanted);
+    }
+    say_one(in, poller);  // behind what is left of the others' arrivals
+    const double before = processor_seconds(in.server);
+    std::vector<double> times;
+    for (int line = 0; line < lines; line++) times.push_back(say_one(in, poller));
+    close(poller);
+    std::ranges::sort(times);
+    return {times[lines / 2], (processor_seconds(in.server) - before) * 1e6 / lines};
+}
+
+room fill_our_room(const test_server& server) {
+    room ours{server.pid()};
+    for (int uid = 1; uid <= listeners + 1; uid++) {
+        test_user user(server, many_users_name(uid), desktop_client);
+        user.password = many_users_password;
+        if (!user.login()) throw std::runtime_error(user.name + " cannot log in");
+        const auto request = [&](const std::string& fields) {
+            return post_request("/parlevo", fields + "&gid=1&v1=2.9e&tok=" + user.token, "Connection: keep-alive\r\n");
+        };
+        ours.saying = request("cmd=cmd_chat_say&is_chat_listening=1&message=A+line+of+the+usual+length,+finis");
+        connection& member = ours.members.emplace_back(connection::to(server.port));
+        if (uid > listeners) break;
+        member.send(request("cmd=cmd_changes&zelvik_listen=true"));
+        member.read_until("chat_info");
+    }
+    return ours;
+}
+
+class ngircd {
+public:
+    ngircd() {
+        write_file(dir_ / "ngircd.conf",
+                   "[Global]\nName = bench.example\nInfo = bench\nListen = 127.0.0.1\nMotdPhrase = bench\nPorts = " +
+                       std::to_string(port_) +
+                       "\n[Limits]\nMaxConnectionsIP = 0\nMaxPenaltyTime = 0\nPingTimeout = 3600\n"
+                       "[Options]\nDNS = no\nIdent = no\nPAM = no\n");
+        const char* program = std::getenv("NGIRCD");
+        running_ = std::make_unique<process>(
+            std::vector<std::string>{program ? program : "/usr/sbin/ngircd", "-n", "-f", dir_ / "ngircd.conf"});
+        eventually([&] { return !running_->running() || connection::to(port_); });
+        if (!running_->running()) throw std::runtime_error("ngircd did not start: " + running_->output());
+    }
+
+    room fill() const {
+        room theirs{running_->pid(), {}, "PRIVMSG #room :A line of the usual length, finis\r\n"};
+        for (int n = 0; n <= listeners; n++) {
+            connection& member = theirs.members.emplace_back(connection::to(port_));
+            member.send("NICK u" + std::to_string(n) + "\r\nUSER u 0 * :u\r\nJOIN #room\r\n");
+        }
+        for (connection& member : theirs.members) member.read_until(" 366 ");  // the end of the channel's names
+        return theirs;
+    }
+
+private:
+    const int port_ = free_port();
+    scratch_dir dir_;
+    std::unique_ptr<process> running_;
+};
+
+void compare_lines(const test_server& server) {
+    const ngircd yardstick;
+    room ours = fill_our_room(server), theirs = yardstick.fill();
+    std::vector<load_result> our_rounds, their_rounds;
+    for (int round = 0; round < rounds; round++) {
+        our_rounds.push_back(say_many(ours));
+        their_rounds.push_back(say_many(theirs));
+    }
+    const load_result we = median_of(our_rounds), they = median_of(their_rounds);
+    std::printf("a line to %d:  Parlevo %.0f us (cpu %.0f)  ngIRCd %.0f us (cpu %.0f)  speed %.2f of it\n", listeners,
+                we.per_second, we.server_us, they.per_second, they.server_us, they.per_second / we.per_second);
+}
+
+void compare_polls(const test_server& server) {
+    nginx yardstick(server.path("private_key_test.example.pem"), server.path("certificate_test.example.pem"));
+    test_user user(server, many_users_name(listeners + 2));
+    user.password = many_users_password;
+    if (!user.login()) throw std::runtime_error("nobody can log in");
+    const std::string target = "/parlevo?cmd=cmd_chat_refresh&gid=1&chat_from=1&tok=" + user.token;
+    const std::string expected = "id=\"next\"";
+    yardstick.serve("poll.htm", server.get(target).body);
+    std::vector<load_result> our_rounds, their_rounds;
+    for (int round = 0; round < rounds; round++) {
+        our_rounds.push_back(run_load({server.pid(), server.port, false, get_request(target), expected}));
+        their_rounds.push_back(run_load({yardstick.pid(), yardstick.port, false, get_request("/poll.htm"), expected}));
+    }
+    const load_result we = median_of(our_rounds), they = median_of(their_rounds);
+    std::printf("an empty poll:  Parlevo %.0f/s (cpu %.1f us)  nginx %.0f/s (cpu %.1f us)  speed %.2f of it\n",
+                we.per_second, we.server_us, they.per_second, they.server_us, we.per_second / they.per_second);
+}
+
+}  // namespace
+
+int main() try {
+    std::signal(SIGPIPE, SIG_IGN);
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = std::min<rlim_t>(files.rlim_max, 4096);
+    setrlimit(RLIMIT_NOFILE, &files);
+
+    test_server server(std::string("log_info ") + ini_get_default(setting::log_info));  // not flushed
+    write_many_users(server.path("users.dat"), listeners + 2);
+    write_groups(server.dir(), {test_group(1, " Hall", {group_flag::defaultpost})});
+    if (!server.start()) throw std::runtime_error("the server did not start: " + server.console());
+    compare_polls(server);
+    compare_lines(server);
+} catch (const std::exception& failure) {  // caught, so that all servers are stopped
+    std::fprintf(stderr, "%s\n", failure.what());
+    return 1;
+}

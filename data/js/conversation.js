@@ -1,0 +1,187 @@
+// What the page of a room (room.js) and that of a talk (talk.js) share: lines that stay at their end, the box for
+// writing, and the poll. Nothing that arrives touches the box.
+"use strict";
+
+const conversation = (() => {
+  const byId = (id) => document.getElementById(id);
+  const form = byId("say"), box = form.elements.message;  // no box for one who may only read
+  const scroller = document.querySelector(".scroller"), lines = byId("lines"), pending = byId("pending");
+  let isOver = false;
+
+  // Its tasks run one after the other, whatever became of the one before.
+  function queue() {
+    let last = Promise.resolve();
+    return (task) => {
+      const result = last.then(task);
+      last = result.catch(() => {});
+      return result;
+    };
+  }
+
+  // ---- Asking the server
+
+  class Refusal extends Error {}
+
+  function showProblem(text) {
+    byId("problem").textContent = text;
+    byId("problem").hidden = !text;
+  }
+
+  // `expected` selects something that the answer has when all is well. Any other page is the server's refusal.
+  async function ask(address, fields, expected) {
+    const isUpload = fields instanceof FormData;  // which may take any time
+    const options = isUpload ? { body: fields, signal: null } : { body: new URLSearchParams(fields) };
+    const answer = await parlevo.fetchPage(address, { method: "POST", ...options });
+    const refusal = answer.querySelector(".note.bad")?.textContent;
+    if (refusal || !answer.querySelector(expected)) throw new Refusal(refusal ?? byId("problem").dataset.endedText);
+    return answer;
+  }
+
+  // A command about this room or talk.
+  function command(cmd, fields, expected) {
+    const subject = form.elements.gid ?? form.elements.tid;
+    return ask(form.action, { tok: form.elements.tok.value, [subject.name]: subject.value, cmd, ...fields }, expected);
+  }
+
+  const reportFailure = (error) =>
+    showProblem(error instanceof Refusal ? error.message : byId("problem").dataset.unsentText);
+
+  function end() {
+    isOver = true;
+    document.dispatchEvent(new Event("parlevo:over"));
+  }
+
+  const inTurn = queue();
+
+  // Runs a task that fetches news, unless he has left: asking would bring him back in.
+  function catchUp(task) {
+    return inTurn(async () => {
+      if (isOver) return;
+      try {
+        await task();
+        byId("lost").hidden = true;
+      } catch (error) {
+        byId("lost").hidden = error instanceof Refusal;
+        if (!(error instanceof Refusal)) return;
+        showProblem(error.message);
+        document.body.classList.add("over");
+        end();
+      }
+    });
+  }
+
+  async function poll(task, seconds) {
+    while (!isOver) {
+      await catchUp(task);
+      await new Promise((due) => setTimeout(due, Math.max(1, Number(seconds)) * 1000));
+    }
+  }
+
+  // ---- The lines
+
+  let follows = true;  // he has not scrolled back
+
+  function toEnd() {
+    scroller.scrollTop = scroller.scrollHeight;
+    follows = true;
+    byId("newest").hidden = true;
+  }
+
+  scroller.addEventListener("scroll", () => {
+    follows = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < 40;
+    if (follows) byId("newest").hidden = true;
+  });
+  byId("newest").addEventListener("click", toEnd);
+
+  // Lines come, pictures load, the box grows and the keyboard opens.
+  const sizes = new ResizeObserver(() => follows && toEnd());
+  for (const each of [scroller, ...scroller.children]) sizes.observe(each);
+
+  function show(rows) {
+    for (const row of rows) {
+      const { author } = row.dataset;
+      row.classList.toggle("follows", Boolean(author) && author === lines.lastElementChild?.dataset.author);
+      for (const link of parlevo.all(".words a", row)) link.target = "_blank";
+      if (row.matches(".said.mine")) pending.querySelector(".sent")?.remove();
+      lines.append(row);
+    }
+    if (follows) toEnd();
+    else if (rows.length > 0) byId("newest").hidden = false;
+  }
+
+  // ---- Writing
+
+  // The server cuts what is too long, so that is said in pieces, which end between words where they can.
+  function pieces(text, maxBytes) {
+    const found = [];
+    for (let rest of text.split("\n")) {
+      while ((rest = rest.trim())) {
+        const fits = new TextEncoder().encodeInto(rest, new Uint8Array(maxBytes)).read;
+        const blank = rest.lastIndexOf(" ", fits);
+        const length = fits < rest.length && blank > fits / 2 ? blank : fits;
+        found.push(rest.slice(0, length));
+        rest = rest.slice(length);
+      }
+    }
+    return found;
+  }
+
+  function echo(text) {
+    const row = document.createElement("div"), words = document.createElement("p");
+    row.className = "said mine";
+    words.className = "words";
+    words.textContent = text;
+    row.append(words);
+    pending.append(row);
+    return row;
+  }
+
+  const inOrder = queue();
+
+  // Each saying is { text, echo, send, restore }: only text and send are needed. It is shown at once, and stays until
+  // `fetchNews` has brought the server's own line. What cannot be sent goes back into the box.
+  function say(sayings, fetchNews) {
+    box.value = "";
+    box.focus();
+    showProblem("");
+    const rows = sayings.map((each) => echo(each.echo ?? each.text));
+    toEnd();
+    inOrder(async () => {
+      let sent = 0;
+      try {
+        for (; sent < sayings.length; sent++) {
+          rows[sent].classList.add("sent");
+          await sayings[sent].send();
+        }
+      } catch (error) {
+        const unsent = sayings.slice(sent);
+        box.value = [...unsent.map((each) => each.text), box.value].filter(Boolean).join("\n");
+        for (const each of unsent) each.restore?.();
+        for (const row of rows.splice(sent)) row.remove();
+        reportFailure(error);
+      }
+      await catchUp(fetchNews);
+      for (const row of rows) row.remove();
+    });
+  }
+
+  box?.addEventListener("keydown", (event) => {
+    if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
+    event.preventDefault();
+    event.stopPropagation();
+    form.requestSubmit();
+  });
+
+  // What he has said goes first, and no poll comes after.
+  byId("leave").addEventListener("submit", async (event) => {
+    event.preventDefault();
+    await inOrder(() => inTurn(end));
+    if (box) box.value = "";
+    event.target.submit();
+  });
+
+  // Back shows the page as it was, which may be one that he has left.
+  addEventListener("pageshow", ({ persisted }) => persisted && isOver && location.reload());
+
+  return { form, box, lines, ask, command, catchUp, poll, show, pieces, say, showProblem, reportFailure };
+})();

@@ -1,0 +1,38 @@
+// The frame's part in talks and rooms: it shows a request or an invitation above whatever page is open, and the way
+// back to the talks that he has not left.
+"use strict";
+
+// By the talk's id: { address, text }, and what talk.js keeps there.
+window.openTalks = new Map();
+
+(() => {
+  const stage = document.querySelector(".stage iframe");
+  const requests = document.getElementById("requests"), waysBack = document.getElementById("open-talks");
+  const answered = new Set();  // a poll that was on its way may bring one again
+  const key = (form) => (form ? form.elements.hid.value + ":" + form.elements.tid.value : "");
+
+  document.addEventListener("parlevo:poll", ({ detail: answer }) => {
+    const request = answer.getElementById("request");
+    if (key(request) === key(requests.firstElementChild) || answered.has(key(request))) return;
+    requests.replaceChildren(...(request ? [request] : []));
+    const { sound } = document.body.dataset;
+    if (request && sound) new Audio(sound).play().catch(() => {});  // a browser may forbid it
+  });
+
+  requests.addEventListener("submit", async (event) => {
+    event.preventDefault();
+    const form = event.target, body = new URLSearchParams(new FormData(form, event.submitter));
+    const answer = await parlevo.fetchPage(form.action, { method: "POST", body }).catch(() => null);
+    if (!answer) return;  // the poll reports a lost connection
+    answered.add(key(form));
+    form.remove();
+    if (body.get("cmd") === "cmd_request_accept") stage.contentWindow.location.href = form.dataset.source;
+  });
+
+  stage.addEventListener("load", () => {
+    const here = stage.contentDocument?.querySelector("#say [name=tid]")?.value;
+    const link = ([, { address, text }]) =>
+      Object.assign(document.createElement("a"), { href: address, target: stage.name, textContent: text });
+    waysBack.replaceChildren(...[...openTalks].filter(([id]) => id !== here).map(link));
+  });
+})();

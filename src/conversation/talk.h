@@ -1,0 +1,81 @@
+// talk.h: private talks between two users, held in memory on the server of the one who began.
+//
+// Each side has a window of its last lines and what it is typing; both sides' lines go into one history, which each
+// gets as a transcript when he leaves or the talk ends. A participant is named by host id and user id. For a talk that
+// does not exist, or somebody who is not in it, nothing happens and the result is false or empty.
+// Reading counts as being there. cmd_talk.cpp has the pages, cmd_talk_start.cpp the requests.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+struct chan;
+
+constexpr size_t talk_max_before_split = 19'000;  // bytes; a longer transcript becomes an attachment
+
+// When the partner is asked. The numbers are the field talk_request_style, and any other counts as first_line.
+enum class request_style { at_once = 0, first_typing = 1, first_line = 2 };
+
+enum class talk_window { own, partners };
+
+struct talk_party {
+    int hid = 0, uid = 0;
+    std::string display;
+};
+
+struct talk_line {
+    int number = 0;  // within its side, from 0
+    int order = 0;   // among the lines of both sides
+    std::string text;
+    bool is_notice = false;  // the server's, in square brackets
+};
+
+struct talk_view {
+    std::string lines;  // the last talk_lines of them, each with its LF
+    std::string typing;
+};
+
+// ---- Beginning
+
+int talk_next_id();  // also numbers the invitations to chat rooms
+
+// The new talk's id. With at_once, and for a partner on another server, the caller sends the request himself.
+int talk_create(const talk_party& starter, request_style style, const talk_party& partner,
+                std::string_view partner_language, bool check_state);
+void talk_check_other_users_state(int id);  // says so if the partner is idle or offline
+void talk_set_his_display(int id, std::string_view display);
+int talk_request_style(int id);  // 0 also when there is no such talk
+
+bool talk_exists(int id);
+bool talk_can_access(int id, int hid, int uid);  // the two, and administrators
+
+// ---- Writing. A sequence number above 0 is refused when a higher one has come from that side before.
+
+bool talk_add(int id, int hid, int uid, int sequence, std::string_view text);
+// A talk in which no line was by a user leaves no transcript.
+bool talk_add2(int id, int hid, int uid, int sequence, std::string_view text, bool by_user);
+bool talk_saying(int id, int hid, int uid, int sequence, std::string_view typing);
+
+// ---- Reading
+
+std::optional<talk_view> talk_get(int id, int hid, int uid, talk_window whose);
+std::string talk_get_saying(int id, int hid, int uid, talk_window whose);
+// The line of that number, or the oldest one that is still kept when that has gone.
+std::optional<talk_line> talk_get_line(int id, int hid, int uid, talk_window whose, int number);
+std::string talk_display(int id, int hid, int uid, talk_window whose);
+
+// ---- Coming and going
+
+void talk_set_listening(int id, int hid, int uid, chan& c);
+void talk_lost_connection(int id, int hid, int uid, const chan& c);  // unless he listens on another by now
+int talk_leave(int id, int hid, int uid);                            // the message id of his transcript; 0 for none
+void talk_decline(int id, int hid, int uid);
+void talk_end_all_of(int hid, int uid);
+void talk_tell_state(int hid, int uid, int state);  // his presence has changed
+
+// ---- For the timers and the shutdown
+
+void talk_check_present();  // says who has been silent for chat_timeout
+void talk_idle();           // ends the talks that nobody has touched for half an hour
+void talk_free_all();

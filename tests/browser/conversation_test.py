@@ -1,0 +1,171 @@
+"""Rooms and talks, with several people side by side."""
+import tempfile
+from pathlib import Path
+
+from harness import BrowserTest, Keys, main
+
+AT_END = "const box = document.querySelector('.scroller'); return box.scrollHeight - box.scrollTop - box.clientHeight < 5"
+
+
+def say(visitor, text):
+    visitor.fill({"message": text + Keys.ENTER})
+
+
+def befriend(visitor, name):
+    visitor.go("People")
+    visitor.fill({"user": name + Keys.ENTER})
+    visitor.find("#friends .row")
+
+
+def show_people(visitor):
+    if visitor.on_phone:
+        visitor.click("People")
+
+
+class Conversation(BrowserTest):
+    settings = "web_chat_refresh 1 second\nweb_talk_refresh 1 second\nweb_chat_users_refresh 1 second\n" \
+               "chat_timeout 5 minutes\nguest_logins 2\nguest_login_private_talks ann\nchat_reject_words casino"
+
+    def create_room(self, owner, options={}):
+        owner.go("Rooms")
+        owner.follow("New room")
+        owner.fill({"title": "Workshop", "intro": "Questions about shelves, and where the tools are.", **options})
+        owner.shot("new-room")
+        owner.follow("Create")
+        owner.see("Welcome to Workshop")
+
+    def test_a_room_from_its_making_to_its_transcript(self):
+        ann, bob, cid = self.user("ann"), self.user("bob"), self.user("cid")
+        befriend(ann, "bob")
+        self.create_room(ann)
+        show_people(ann)
+        ann.click("Invite")
+        ann.see("Invitation sent")
+        show_people(ann)
+        bob.menu.see("Ann invites you to Workshop")
+        bob.shot("invitation")
+        bob.menu.click("Accept")
+        bob.see("Welcome to Workshop")
+        cid.command("cmd=chat_list&gid=1")
+
+        cid.fill({"message": "half a thou"})
+        say(ann, "Good morning <all> :-)")
+        say(ann, "The wood for the new shelves has come, see http://example.org/order")
+        say(bob, "At last!")
+        cid.see("At last!")
+        cid.see("Good morning <all>")
+        cid.press("ght", Keys.ENTER)
+        ann.see("half a thought")
+
+        show_people(bob)
+        bob.find("#user-1-1 summary").click()
+        bob.shot("people")
+        bob.click("Whisper")
+        with tempfile.TemporaryDirectory() as folder:
+            (Path(folder) / "plan.txt").write_text("three shelves")
+            bob.fill({"attach": Path(folder) / "plan.txt", "message": "Do not tell Cid yet"})
+            bob.shot("whisper")
+            bob.press(Keys.ENTER)
+            ann.see("plan.txt")
+        ann.see("Only to you")
+        bob.click("Only to")
+        say(bob, "Coffee at ten?")
+        cid.see("Coffee at ten?")
+        self.assertNotIn("Do not tell", cid.text())
+        ann.see("Coffee at ten?")
+        ann.shot("room")
+
+        say(cid, "To the casino")
+        cid.find("#problem")
+        self.assertEqual(cid.value("message"), "To the casino")
+
+        show_people(ann)
+        ann.find("#user-1-3 summary").click()
+        ann.click("Ignore")
+        ann.see("Ignored")
+        show_people(ann)
+        say(cid, "Can you hear me?")
+        bob.see("Can you hear me?")
+        say(bob, "\n".join(f"line {n}" for n in range(30)).replace("\n", " " + "word " * 12))
+        ann.see("line 29")
+        self.assertNotIn("Can you hear me?", ann.text())
+        self.assertTrue(ann.script(AT_END))
+
+        bob.follow("Leave")
+        bob.follow("View transcript")
+        bob.see("Coffee at ten?")
+
+    def test_a_waiting_line_is_accepted_or_deleted(self):
+        ann, bob = self.user("ann"), self.user("bob")
+        self.create_room(ann, {"ismoderated": True})
+        bob.command("cmd=chat_list&gid=1")
+        say(bob, "Buy my things")
+        say(bob, "A fair question")
+        ann.see("A fair question")
+        ann.shot("waiting")
+        ann.click("Delete")
+        bob.see_no("Buy my things")
+        ann.see_no("Buy my things")
+        ann.click("Accept")
+        bob.see_no("Waits for a moderator")
+        self.assertEqual(bob.text().count("A fair question"), 1)
+
+    def test_a_talk_is_asked_for_held_and_left(self):
+        ann, bob = self.user("ann"), self.user("bob")
+        befriend(ann, "bob")
+        ann.shot("friends")
+        ann.follow("Talk")
+        ann.see("Waiting for Bob to respond")
+        bob.menu.see("Ann would like to talk to you")
+        bob.menu.click("Accept")
+        ann.see("Bob is here now")
+        for n in range(6):
+            say(ann, f"Shelf {n} is cut")
+            bob.see(f"Shelf {n} is cut")
+        say(bob, "Well done. Is the middle one deeper than the others, as we said on Monday?")
+        ann.see("as we said")
+        bob.fill({"message": "And what about the"})
+        ann.see("And what about the")
+        ann.shot("talk")
+
+        bob.go("Messages")
+        bob.shot("way-back")
+        bob.menu.click("Back to your talk with Ann")
+        bob.see("Shelf 0 is cut")
+        self.assertEqual(bob.value("message"), "And what about the")
+        bob.fill({"talk_show_typing": False})
+        ann.see_no("And what about the")
+
+        ann.follow("Leave Conversation")
+        bob.see("Ann has left")
+        ann.follow("View transcript")
+        ann.see("Transcript of private conversation between Ann and Bob")
+        self.assertNotIn("Back to your talk", ann.menu.text())
+
+        bob.command("cmd=user_list&hid=1&uid=1")
+        bob.follow("Talk")
+        ann.menu.click("Decline")
+        bob.see("Ann has declined your talk request")
+
+    def test_a_visitor_asks_for_support(self):
+        ann, guest = self.user("ann"), self.visitor()
+        guest.open()
+        guest.see("Talk to Ann")
+        guest.open("/parlevo?cmd_guest_talk=1")
+        guest.shot("support-link")
+        guest.click("Talk to Ann")
+        guest.see("Hi, Ann here. How can I help you?")
+        say(guest, "My parcel has not come")
+        ann.menu.see("@ 127.0.0.1 would like to talk to you")
+        ann.menu.click("Accept")
+        ann.see("My parcel has not come")
+        say(ann, "It left us today")
+        guest.see("It left us today")
+        guest.shot("support")
+        guest.follow("Leave Conversation")
+        guest.see("Ann: It left us today")
+        guest.shot("support-transcript")
+
+
+if __name__ == "__main__":
+    main()

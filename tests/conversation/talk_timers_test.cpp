@@ -1,0 +1,89 @@
+// What becomes of talks, and of a run of transcripts, as time passes.
+#include "conversation/cmd_talk_start.h"
+#include "conversation/talk.h"
+#include "core/vars.h"
+#include "discussions/group.h"
+#include "discussions/item_post.h"
+#include "messages/store_site.h"
+#include "user_groups/ugroup.h"
+#include "users/loggedin_news.h"
+#include "users/online.h"
+#include "users/transcripts.h"
+
+namespace {
+
+class TalkTimers : public store_site {
+protected:
+    static int begin() { return talk_create({1, ann, "Ann"}, request_style::at_once, {1, bob, "Bob"}, "", false); }
+    static std::string about_bob(int id) { return talk_get(id, 1, ann, talk_window::partners).value().lines; }
+};
+
+TEST_F(TalkTimers, SilenceIsToldOnceAndEndsTheTalkAfterHalfAnHour) {
+    const int id = begin();
+    talk_add(id, 1, bob, 0, "hello");
+    pass(21);
+    talk_check_present();
+    talk_check_present();
+    EXPECT_EQ(count_of(about_bob(id), "[Bob is probably no longer here (they haven't requested an update for 21 s"), 1);
+    talk_get_saying(id, 1, bob, talk_window::own);
+    for (int twice = 0; twice < 2; twice++) talk_tell_state(1, bob, presence_idle);
+    EXPECT_TRUE(about_bob(id).ends_with(
+        "seconds)]\n[Bob is here now]\n[Bob has become idle - probably no longer at his/her computer]\n"))
+        << about_bob(id);
+
+    pass(1799);
+    talk_idle();
+    EXPECT_TRUE(talk_exists(id));
+    pass(1);
+    talk_idle();
+    EXPECT_FALSE(talk_exists(id));
+    EXPECT_EQ(ids({}, ann).size() + ids({}, bob).size(), 2u);
+    talk_tell_state(1, bob, presence_online);
+}
+
+TEST_F(TalkTimers, WhoTalksToHimselfGetsOneTranscript) {
+    vars.last_talk_id = 1'000'000'000;
+    ASSERT_EQ(talk_create({1, bob, "Bob"}, request_style::at_once, {1, bob, "Bob"}, "", false), 1);
+    talk_add(1, 1, bob, 0, "echo");
+    EXPECT_TRUE(contains(talk_get(1, 1, bob, talk_window::partners).value().lines, "echo\n"));
+    talk_leave(1, 1, bob);
+    EXPECT_FALSE(talk_exists(1));
+    EXPECT_EQ(ids().size(), 1u);
+}
+
+TEST_F(TalkTimers, SupportGoesRoundTheMembersWhoAreFree) {
+    const int deaf = 4, away = 5, team = ugroup_next_id();
+    add(deaf, "deaf");
+    add(away, "away");
+    umember_list members;
+    for (const int uid : {ann, deaf, bob, away, carl}) {
+        members.add({1, uid, "", uid == deaf ? 0 : umember_flag::receive});
+        log_in(uid);
+    }
+    ASSERT_TRUE(ugroup_add({.name = "Team", .hid = 1, .ugid = team}) && umembers_save(team, members));
+    user_state_set(1, away, presence_idle);
+
+    const auto pick = [&](member_pick how) { return cmd_talk_pick_user_group_member({1, 0, "Guest"}, team, how); };
+    EXPECT_EQ(pick(member_pick::first), ann);
+    int last = pick(member_pick::in_rotation).value();
+    for (int round = 0; round < 4; round++, last = last % 3 + 1)
+        EXPECT_EQ(pick(member_pick::in_rotation), last % 3 + 1);
+    for (const int uid : {ann, bob, carl}) user_logout2(1, uid);
+    EXPECT_FALSE(pick(member_pick::in_rotation));
+}
+
+TEST_F(TalkTimers, ARunOfTranscriptsGoesInTurnsAndReachesEachUserOnce) {
+    constexpr int users = 400;
+    for (int uid = carl + 1; uid <= users; uid++) add(uid, "user" + std::to_string(uid));
+    group_init();
+    const int gid = group_add({{"title", "Lounge"}}).gid;
+    ASSERT_TRUE(item_put_tof(gid, "From: Bob\nSubject: hello\n\n", {.from_hid = 1, .from_uid = bob})) << gid;
+    set("chat_send_transcripts " + std::to_string(gid) + " 0 1 day");
+
+    online_save_history_all_check();
+    EXPECT_TRUE(ids({}, users).empty());
+    finish_turns();
+    for (int uid = 1; uid <= users; uid++) ASSERT_EQ(ids({}, uid).size(), 1u) << uid;
+}
+
+}  // namespace

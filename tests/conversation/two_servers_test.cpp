@@ -1,0 +1,36 @@
+// Ann of the master and Bob of its slave, each at a browser, in the master's room and in a talk that it holds.
+#include "chat_site.h"
+#include "support/test_network.h"
+
+namespace {
+
+TEST(TwoServers, AUserOfTheOtherJoinsARoomAndATalkAndHasHisTranscriptsAtHome) {
+    test_network servers(1);
+    write_groups(servers[1].dir(), {test_group(1, " Hall", {group_flag::defaultpost, group_flag::isworld})});
+    ASSERT_TRUE(servers.start());
+    test_user ann(servers[1], "ann"), bob(servers[2], "bob");
+    ASSERT_TRUE(ann.join() && bob.join());
+    test_user visitor = bob.visiting(servers[1]);
+    const auto bob_is_told = [&](const char* text) {
+        return eventually([&] { return contains(bob.send("r_popup_sub").body, text); });
+    };
+
+    ann.send("chat_invite", {{"gid", "1"}, {"hid", "2"}, {"uid", "1"}});
+    ASSERT_TRUE(bob_is_told("Ann invites you to Hall"));
+    EXPECT_HAS(bob.last.body, ":" + std::to_string(servers[1].port) + "/parlevo?tok=2_1_");
+    bob.send("cmd_request_accept", {{"hid", "1"}, {"tid", "1"}});
+    EXPECT_HAS(visitor.get("cmd=chat_list&gid=1").body, ":" + std::to_string(servers[2].port) + "/parlevo?tok=2_1_");
+    visitor.send("cmd_chat_say", {{"gid", "1"}, {"message", "from afar"}});
+    EXPECT_HAS(ann.send("cmd_chat_items", {{"gid", "1"}}).body, "from afar");
+    bob.send("cmd_chat_leave", {{"hid", "1"}, {"gid", "1"}});
+    EXPECT_TRUE(eventually([&] { return contains(message_of(bob, 1), "from afar"); })) << bob.last.body;
+
+    EXPECT_HAS(ann.send("u_talk", {{"hid", "2"}, {"uid", "1"}}).body, "<h1>Bob</h1>");
+    ASSERT_TRUE(bob_is_told("Ann would like to talk to you"));
+    visitor.send("cmd_talk_say", {{"tid", "2"}, {"message", "just us"}});
+    EXPECT_HAS(ann.send("cmd_talk_refresh", {{"tid", "2"}}).body, "just us");
+    bob.send("cmd_talk_leave", {{"hid", "1"}, {"tid", "2"}});
+    EXPECT_TRUE(eventually([&] { return contains(message_of(bob, 2), "Bob: just us"); })) << bob.last.body;
+}
+
+}  // namespace
