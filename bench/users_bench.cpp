@@ -3,12 +3,12 @@
 // A search by a part of a name answers within 200 ms, and other requests are served while it runs.
 #include <cstdio>
 #include <functional>
-#include <future>
 #include <random>
 
 #include "load.h"
 #include "many_users.h"
 #include "support/test_user.h"
+#include "waiting.h"
 
 namespace {
 
@@ -99,17 +99,6 @@ constexpr struct {
     {"w1", "two letters"},     {"#", "every record read"},  {"ample.exam", "all nearly match"},
 };
 
-double milliseconds_of(const std::function<void()>& work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
-
-double median(std::vector<double> values) {
-    std::ranges::sort(values);
-    return values[values.size() / 2];
-}
-
 void print_searches(site& at) {
     test_user searcher = at.logged_in();
     std::printf("\n%-32s %10s %10s %28s\n", "search among 1,000,000", "answer ms", "server ms",
@@ -118,20 +107,9 @@ void print_searches(site& at) {
         const auto search = [&] {
             expect(contains(searcher.send("r_search_user", {{"search_text", text}}).body, "search_text"), "a search");
         };
-        std::vector<double> answer, server, slowest_other;
-        for (int round = 0; round < rounds; round++) {
-            const double before = processor_seconds(at.server.pid());
-            answer.push_back(milliseconds_of(search));
-            server.push_back((processor_seconds(at.server.pid()) - before) * 1000);
-
-            const std::future<void> running = std::async(std::launch::async, search);
-            double slowest = 0;
-            do slowest = std::max(slowest, milliseconds_of([&] { at.server.get("/blank.htm"); }));
-            while (running.wait_for(0s) != std::future_status::ready);
-            slowest_other.push_back(slowest);
-        }
-        std::printf("%-12s %-19s %10.1f %10.1f %28.1f\n", text, what, median(answer), median(server),
-                    median(slowest_other));
+        const waiting_times times = measure_waiting(at.server, rounds, search);
+        std::printf("%-12s %-19s %10.1f %10.1f %28.1f\n", text, what, times.answer_ms, times.server_ms,
+                    times.slowest_other_ms);
     }
 }
 
