@@ -1,0 +1,104 @@
+// Every command of the administration, against everybody who may not use it.
+#include "admin/cmd_manager.h"
+#include "console_site.h"
+#include "support/group_fixture.h"
+#include "support/test_network.h"
+#include "web/chains.h"
+
+namespace {
+
+// clang-format off
+constexpr const char* page_commands[] = {
+    "cmd_main_config", "main_config", "cmd_quick_config", "cmd_admin_user_auth", "cmd_admin_web", "cmd_admin_client",
+    "cmd_admin_other", "cmd_admin_online_support_setup", "cmd_config_save", "cmd_quick_config_save",
+    "cmd_quick_config_save2", "cmd_start_config_save", "cmd_start_config_save2", "cmd_auth_config_save",
+    "cmd_client_config_save", "cmd_online_support_config_save", "cmd_web_config_save", "cmd_ini_reload",
+    "cmd_quick_ini_reload", "cmd_xini_reload", "admin_set_password",
+    "cmd_get_permissions", "cmd_set_permissions", "cmd_admin_user_fields", "cmd_admin_save_user_fields",
+    "cmd_admin_user_manage", "admin_user_modify", "cmd_newuser_admin", "r_newuser_admin", "cmd_add_users",
+    "cmd_admin_groups", "cmd_admin_new_group", "cmd_admin_new_chat", "cmd_admin_edit_group", "cmd_admin_edit_chat",
+    "cmd_admin_save_group_changes", "cmd_admin_save_chat_changes", "cmd_admin_delete_group", "cmd_admin_delete_chat",
+    "cmd_admin_group_members", "cmd_admin_members_add", "cmd_admin_members_set",
+    "cmd_admin_ugroups", "cmd_admin_ugroup", "cmd_ugroup_save_admin",
+    "cmd_admin_logs", "cmd_show_log", "cmd_show_error_log", "cmd_admin_status", "cmd_manager_commands", "exit",
+    "cmd_slaves", "cmd_slaves_reload", "cmd_slave_save", "cmd_slave_register", "r_slave_register",
+};
+
+// With these, each of those that save would change something.
+const form_fields mischief = {
+    {"is_must_exist", "1"}, {"is_external_process", "1"}, {"external_process", "/bin/true"}, {"zelvik_value", "1"},
+    {"password", "mine"}, {"password2", "mine"}, {"is_email", "1"}, {"name_email", "Mine"}, {"uid", "1"}, {"gid", "1"},
+    {"c_i_0", "1"}, {"c_uid_0", "1"}, {"c_hid_0", "1"}, {"c_gid_0", "1"}, {"c_f_root_0", "on"}, {"title", "Mine"},
+    {"name", "Mine"}, {"user", "mine"}, {"display", "Mine"}, {"pass", "abcdefgh"}, {"pass2", "abcdefgh"},
+    {"new_hid", "9"}, {"new_host", "mine.example"}, {"host", "mine.example"}, {"base_name", "mine"},
+};
+
+constexpr const char* refusals[] = {
+    "You must be an administrator to do that", "change the admin_from line", "There is no such page", "Invalid Command",
+    "needs its password", "Slave Registration not permitted", "testing not enabled",
+};
+// clang-format on
+
+std::vector<std::string> all_commands() {
+    std::vector<std::string> commands(std::begin(page_commands), std::end(page_commands));
+    for (const manager_cmd& row : manager_cmds()) commands.emplace_back(row.command);
+    return commands;
+}
+
+std::string stored_state(const test_server& server) {
+    std::string state = server.command("cmd_list_users");
+    for (const char* file : {"parlevosvr.ini", "admin.dat", "permission_groups.dat", "user_fields.dat", "slaves.dat",
+                             "groups.dat", "items/1/members.dat", "ugroups.dat"})
+        state += server.read(file);
+    return state;
+}
+
+}  // namespace
+
+TEST(AdminRights, NobodyElseSeesOrChangesAnything) {
+    test_network servers(1);
+    test_server& server = servers[1];
+    write_groups(server.dir(), {test_group(1, "comp.misc General")});
+    ASSERT_EQ(server.tool({"-set_admin", "sesame"}).status, 0);
+    ASSERT_TRUE(servers.start());
+    test_user travelling_admin(server, "ann"), user(server, "bob"), visitor(server, "nobody"), far_admin(servers[2], "cy");
+    travelling_admin.address = "127.0.0.9";
+    ASSERT_TRUE(travelling_admin.join() && user.join() && far_admin.join());
+    test_user foreigner = far_admin.visiting(server);
+    const std::string before = stored_state(server);
+
+    const auto expect_refused = [](const http_reply& reply, const std::string& what) {
+        const auto is_given = [&](const char* refusal) { return contains(reply.body, refusal); };
+        EXPECT_TRUE(std::ranges::any_of(refusals, is_given) && !contains(reply.body, "class=\"admin\""))
+            << what << ": " << reply.body.substr(0, 1500);
+    };
+    for (test_user* asker : {&visitor, &user, &travelling_admin, &foreigner}) {
+        for (const std::string& command : all_commands())
+            expect_refused(asker->send(command, mischief), asker->name + " " + command);
+        // These do their work only as a button beside another command.
+        for (const auto& [button, command] : {std::pair{"cmd_admin_groups", "delete_groups"}, {"admin_user_modify", "r_setuser"},
+                                              {"admin_user_modify", "r_delete_user"}})
+            expect_refused(asker->send(command, with(mischief, {{button, "1"}})), asker->name + " " + command);
+        expect_refused(asker->visit("/admin?cmd=cmd_main_config&tok=" + asker->token), asker->name + " at the console");
+    }
+    EXPECT_EQ(stored_state(server), before);
+}
+
+// The console is offered the users' commands too, and has no account for them to work on.
+TEST(AdminRights, NoCommandMindsThatTheConsoleIsNoUser) {
+    test_server server;
+    write_groups(server.dir(), {test_group(1, "comp.misc General"), test_group(2, " Lounge", {})});
+    ASSERT_EQ(server.tool({"-set_admin", "sesame"}).status, 0);
+    ASSERT_TRUE(server.start() && test_user(server, "ann").join());
+    for (const chain which : {chain::no_user, chain::any_user, chain::local_user, chain::admin_user})
+        for (const command_row& row : chain_rows(which)) {
+            const std::string name(row.name);
+            if (name == "exit" || contains(name, "config_save") || contains(name, "admin_delete")) continue;
+            for (const char* gid : {"1", "2"}) {
+                const std::string form = form_text({{"cmd", name}, {name, "1"}, {"hid", "1"}, {"uid", "1"}, {"gid", gid},
+                                                    {"message", "Hello"}, {"subject", "Hello"}, {"to", "ann"}});
+                const http_reply reply = http_exchange(server.port, post_request("/admin", form, basic("zovav:sesame")));
+                ASSERT_FALSE(reply.head.empty()) << name << "\n" << server.read("log/crash.log").substr(0, 2000);
+            }
+        }
+}
