@@ -22,7 +22,8 @@ constexpr struct {
     {"permission groups", "cmd=cmd_get_permissions", "cmd_set_permissions"},
     {"all settings", "cmd=cmd_main_config", "cmd_config_save"},
     {"the status", "cmd=cmd_admin_status", "Server up for"},
-    {"a log, one line found", "cmd=cmd_admin_logs&log_name=large.log&log_size=200000&log_search=USER+77777+", "user 77777 "},
+    {"a log, one line found", "cmd=cmd_admin_logs&log_name=large.log&log_size=200000&log_search=USER+77777+",
+     "user 77777 "},
     {"a log, every line found", "cmd=cmd_admin_logs&log_name=large.log&log_size=200000&log_search=user", "left out"},
 };
 
@@ -49,6 +50,7 @@ int main() {
         const waiting_times times = measure_waiting(server, rounds, [&] {
             if (!contains(admin.get(page.query).body, page.expected)) throw std::runtime_error(page.what);
         });
-        std::printf("%-26s %10.1f %10.1f %28.1f\n", page.what, times.answer_ms, times.server_ms, times.slowest_other_ms);
+        std::printf("%-26s %10.1f %10.1f %28.1f\n", page.what, times.answer_ms, times.server_ms,
+                    times.slowest_other_ms);
     }
 }

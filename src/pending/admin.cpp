@@ -29,20 +29,8 @@ bool check_dir_changes(const std::string&, const std::string&, const std::string
 namespace {
 
 const command_table commands{
-    {chain::local_user, 16, "cmd_admin_edit_group", match::either, cmd_not_built},
     {chain::local_user, 17, "cmd_admin_edit_chat", match::either, cmd_not_built},
-    {chain::local_user, 18, "cmd_admin_members_add", match::either, cmd_not_built},
-    {chain::local_user, 19, "cmd_admin_members_set", match::either, cmd_not_built},
-    {chain::local_user, 20, "cmd_admin_group_members", match::either, cmd_not_built},
-    {chain::local_user, 21, "cmd_ugroup_save_admin", match::either, cmd_not_built},
-    {chain::local_user, 22, "cmd_admin_groups", match::either, cmd_not_built},
-    {chain::local_user, 23, "cmd_admin_ugroups", match::either, cmd_not_built},
-    {chain::local_user, 24, "cmd_admin_ugroup", match::either, cmd_not_built},
-    {chain::local_user, 25, "cmd_admin_new_group", match::either, cmd_not_built},
     {chain::local_user, 26, "cmd_admin_new_chat", match::either, cmd_not_built},
-    {chain::local_user, 27, "cmd_admin_delete_group", match::either, cmd_not_built},
-    {chain::local_user, 28, "cmd_admin_delete_chat", match::either, cmd_not_built},
-    {chain::local_user, 29, "cmd_admin_save_group_changes", match::either, cmd_not_built},
     {chain::local_user, 30, "cmd_admin_save_chat_changes", match::either, cmd_not_built},
 };
 

@@ -10,10 +10,12 @@ namespace fs = std::filesystem;
 namespace {
 
 // What fits the expression directly behind each `before`.
-std::vector<std::string> all_matches(const std::string& text, const std::string& before, const std::string& expression) {
+std::vector<std::string> all_matches(const std::string& text, const std::string& before,
+                                     const std::string& expression) {
     std::vector<std::string> found;
     for (size_t at = text.find(before); at != text.npos; at = text.find(before, at + 1))
-        if (const auto match = match_of(text.substr(at + before.size(), 100), "\\`(" + expression + ")")) found.push_back(*match);
+        if (const auto match = match_of(text.substr(at + before.size(), 100), "\\`(" + expression + ")"))
+            found.push_back(*match);
     return found;
 }
 
@@ -48,7 +50,8 @@ TEST_F(Help, ASearchListsPagesByHitsAndLeadsToThemHighlighted) {
     server.write("help/top.htm", "<input value=\"||search||\">");
     server.write("help/x.htm", "||ifndef||results||zebra in a part||endif||");
     for (const auto& file : fs::directory_iterator(source_path("data/help")))
-        if (const std::string name = file.path().filename(); name != "search.htm" && name != "head.htm" && name != "top.htm" && name != "x.htm")
+        if (const std::string name = file.path().filename();
+            name != "search.htm" && name != "head.htm" && name != "top.htm" && name != "x.htm")
             fs::remove(server.path("help/" + name));
     ASSERT_TRUE(server.start());
 
@@ -98,7 +101,8 @@ TEST_F(Help, EveryShippedPageIsCompleteAndEveryLinkToOneLeadsSomewhere) {
     for (const auto& file : fs::directory_iterator(source_path("data/help"))) {
         const std::string html = page(file.path().filename());
         EXPECT_FALSE(html.empty() || contains(html, "||") || contains(html, "Unable to read")) << file;
-        for (const std::string& name : all_matches(read_file(file.path()), "href=\"", "[a-z_]+\\.htm")) linked.push_back(name);
+        for (const std::string& name : all_matches(read_file(file.path()), "href=\"", "[a-z_]+\\.htm"))
+            linked.push_back(name);
     }
     for (const char* tree : {"src", "data/tpl"})
         for (const auto& file : fs::recursive_directory_iterator(source_path(tree)))
@@ -119,6 +123,10 @@ TEST_F(Help, TheCommandThatItGivesForScriptsSendsAMessage) {
     test_user ann(server, "ann"), bob(server, "bob");
     ASSERT_TRUE(server.start() && ann.create() && bob.join());
     EXPECT_TRUE(contains(page("im.htm"), "-d auth_user=NAME -d auth_pass=PASSWORD -d cmd=u_send_message -d to=bob"));
-    server.post({{"auth_user", "ann"}, {"auth_pass", ann.password}, {"cmd", "u_send_message"}, {"to", "bob"}, {"message", "Done!"}});
+    server.post({{"auth_user", "ann"},
+                 {"auth_pass", ann.password},
+                 {"cmd", "u_send_message"},
+                 {"to", "bob"},
+                 {"message", "Done!"}});
     EXPECT_TRUE(contains(bob.get("cmd=read_old_messages").body, "Done!"));
 }

@@ -61,7 +61,8 @@ TEST(AdminRights, NobodyElseSeesOrChangesAnything) {
     write_groups(server.dir(), {test_group(1, "comp.misc General")});
     ASSERT_EQ(server.tool({"-set_admin", "sesame"}).status, 0);
     ASSERT_TRUE(servers.start());
-    test_user travelling_admin(server, "ann"), user(server, "bob"), visitor(server, "nobody"), far_admin(servers[2], "cy");
+    test_user travelling_admin(server, "ann"), user(server, "bob"), visitor(server, "nobody"),
+        far_admin(servers[2], "cy");
     travelling_admin.address = "127.0.0.9";
     ASSERT_TRUE(travelling_admin.join() && user.join() && far_admin.join());
     test_user foreigner = far_admin.visiting(server);
@@ -76,7 +77,8 @@ TEST(AdminRights, NobodyElseSeesOrChangesAnything) {
         for (const std::string& command : all_commands())
             expect_refused(asker->send(command, mischief), asker->name + " " + command);
         // These do their work only as a button beside another command.
-        for (const auto& [button, command] : {std::pair{"cmd_admin_groups", "delete_groups"}, {"admin_user_modify", "r_setuser"},
+        for (const auto& [button, command] : {std::pair{"cmd_admin_groups", "delete_groups"},
+                                              {"admin_user_modify", "r_setuser"},
                                               {"admin_user_modify", "r_delete_user"}})
             expect_refused(asker->send(command, with(mischief, {{button, "1"}})), asker->name + " " + command);
         expect_refused(asker->visit("/admin?cmd=cmd_main_config&tok=" + asker->token), asker->name + " at the console");
@@ -95,9 +97,16 @@ TEST(AdminRights, NoCommandMindsThatTheConsoleIsNoUser) {
             const std::string name(row.name);
             if (name == "exit" || contains(name, "config_save") || contains(name, "admin_delete")) continue;
             for (const char* gid : {"1", "2"}) {
-                const std::string form = form_text({{"cmd", name}, {name, "1"}, {"hid", "1"}, {"uid", "1"}, {"gid", gid},
-                                                    {"message", "Hello"}, {"subject", "Hello"}, {"to", "ann"}});
-                const http_reply reply = http_exchange(server.port, post_request("/admin", form, basic("zovav:sesame")));
+                const std::string form = form_text({{"cmd", name},
+                                                    {name, "1"},
+                                                    {"hid", "1"},
+                                                    {"uid", "1"},
+                                                    {"gid", gid},
+                                                    {"message", "Hello"},
+                                                    {"subject", "Hello"},
+                                                    {"to", "ann"}});
+                const http_reply reply =
+                    http_exchange(server.port, post_request("/admin", form, basic("zovav:sesame")));
                 ASSERT_FALSE(reply.head.empty()) << name << "\n" << server.read("log/crash.log").substr(0, 2000);
             }
         }

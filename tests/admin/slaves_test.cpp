@@ -5,7 +5,9 @@ namespace {
 class Slaves : public console_site {
 protected:
     std::string save_slaves(const form_fields& changes) const { return save("cmd_slaves", "cmd_slave_save", changes); }
-    std::string enrol(const form_fields& fields) const { return server.post(with(fields, {{"cmd", "r_slave_register"}})).body; }
+    std::string enrol(const form_fields& fields) const {
+        return server.post(with(fields, {{"cmd", "r_slave_register"}})).body;
+    }
 };
 
 }  // namespace
@@ -21,7 +23,8 @@ TEST_F(Slaves, OneThatIsAddedOnThePageLogsInAndCanBeChangedAndRemoved) {
 
     const std::string refusal = save_slaves({{"c_maxgroups_0", "9"}, {"new_host", "self.example"}, {"new_hid", "1"}});
     EXPECT_TRUE(refusal.starts_with("-ERROR Saved, except for slave 1.")) << refusal;
-    EXPECT_TRUE(contains(server.read("slaves.dat"), "password word\nport " + port + "\nprogram /parlevo\nmax_groups 9\n"));
+    EXPECT_TRUE(
+        contains(server.read("slaves.dat"), "password word\nport " + port + "\nprogram /parlevo\nmax_groups 9\n"));
 
     EXPECT_FALSE(contains(save_slaves({{"c_del_0", "on"}}), "c_host_0"));
     EXPECT_FALSE(contains(server.read("slaves.dat"), "hid"));
@@ -37,7 +40,8 @@ TEST_F(Slaves, AStrangerRegistersOneOnlyWhereThatIsAllowed) {
     EXPECT_TRUE(contains(enrol({}), "You must specify a server host"));
     const std::string page = enrol({{"host", "127.0.0.7\nmax_groups 999"}, {"port", "81"}, {"program", "chat"}});
     EXPECT_TRUE(contains(page, "master test.example:" + std::to_string(server.port)));
-    EXPECT_TRUE(contains(server.read("slaves.dat"), "hid " + match_of(page, "^hid ([0-9]+)").value() + "\nhost 127.0.0.7\npassword " +
+    EXPECT_TRUE(contains(server.read("slaves.dat"), "hid " + match_of(page, "^hid ([0-9]+)").value() +
+                                                        "\nhost 127.0.0.7\npassword " +
                                                         match_of(page, "slave_pass ([a-z]{10})").value() +
                                                         "\nport 81\nprogram /chat\nmax_groups 5\n"));
 }

@@ -73,6 +73,47 @@ class Console(BrowserTest):
         admin.follow("Create the account")
         admin.see("The account of Ann")
 
+        open_section(admin, "Groups and rooms")
+        admin.follow("New group")
+        admin.fill({"Name": "Regatta"})
+        admin.follow("Create the group")
+        admin.shot("group")
+        admin.follow("Members")
+        admin.follow("Add members")
+        admin.fill({"search_text": "an"})
+        admin.follow("Search")
+        admin.fill({"Ann": True})
+        admin.shot("add-members")
+        admin.follow("Add to the group")
+        admin.click("Ann")
+        admin.fill({"Moderates": True})
+        admin.follow("Save")
+        admin.see("Moderator")
+        admin.shot("members")
+        open_section(admin, "Groups and rooms")
+        admin.fill({"Select: Regatta": True})
+        admin.shot("groups")
+        admin.follow("Delete", confirm=True)
+        admin.see("Deleted 1 group(s)")
+
+        open_section(admin, "User groups")
+        admin.follow("New user group")
+        admin.fill({"Name of the group": "Crew"})
+        admin.follow("Add people")
+        admin.fill({"Ann": True})
+        admin.follow("Add to the group")
+        admin.shot("user-group")
+        open_section(admin, "User groups")
+        admin.see("Crew")
+        admin.shot("user-groups")
+
+        open_section(admin, "Slave servers")
+        admin.fill({"Host name": "127.0.0.2"})
+        admin.shot("new-slave")
+        admin.click("Save")
+        admin.see("Not connected")
+        admin.shot("slaves")
+
         ann = self.visitor()
         ann.open()
         ann.see("Harbour Chat")
@@ -143,6 +184,39 @@ class Administrator(BrowserTest):
         ann.shot("done")
         ann.click("Show: User Status")
         ann.see("Änn")
+
+
+class Everybody(BrowserTest):
+    settings = "tpl_sets Standard,Blue\nad_change_time 1 second"
+
+    def test_the_help_is_searched(self):
+        ann = self.user("ann")
+        if ann.on_phone:
+            ann.go("Settings")
+        (ann.follow if ann.on_phone else ann.go)("Help")
+        ann.shot("help")
+        ann.fill({"Search the help": "remind"})
+        ann.follow("Search")
+        ann.shot("help-found")
+        ann.follow("Messages")
+        self.assertEqual(ann.find("mark").get_property("textContent"), "remind")
+        ann.shot("help-page")
+        ann.open("/help/English/Blue/smileys.htm")
+        ann.shot("help-blue")
+
+    def test_an_advert_stands_above_the_pages_and_changes(self):
+        ads = self.server.dir / "ads"
+        (ads / "wide.svg").write_text('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 728 90">'
+                                      '<rect width="728" height="90" fill="gold"/></svg>')
+        (ads / "ads.txt").write_text("1 wide.svg 728 90 1 http://example.org/ Gold\n"
+                                     "2 special_ad.htm 0 0 1 http://example.org/ Fish on Friday\n")
+        self.server.stop()
+        self.server.start()
+        ann = self.user("ann")
+        ann.driver.refresh()
+        ann.menu.see("Fish on Friday")
+        ann.menu.find(".advert img")
+        ann.shot("advert")
 
 
 if __name__ == "__main__":
