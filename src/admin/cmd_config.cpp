@@ -115,9 +115,9 @@ void show(chan&) {
 
 // ---- Saving
 
-// A reload may have moved the web interface to another path.
+// A reload may have moved the web interface to another path. The visitor of a new installation goes on in the console.
 void renew_links() {
-    if (cur.user.isroot) cmd_tpl_standard_set();
+    cur.user.isroot ? cmd_tpl_standard_set() : tpl_set("base_ref", "/admin?");
 }
 
 void cmd_config_save(page_fn page) {

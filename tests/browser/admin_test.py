@@ -58,6 +58,7 @@ class Console(BrowserTest):
         admin.see("Changes Saved")
         self.assertEqual(admin.script("return getComputedStyle(document.querySelector('.pinned button')).backgroundColor"),
                          "rgb(122, 62, 157)")
+        admin.script("document.querySelector('[data-color]').closest('.sheet').scrollIntoView()")
         admin.shot("colours")
         for section in ("Login methods", "Desktop client", "Online support", "Other options", "Default preferences",
                         "Status", "Commands"):
