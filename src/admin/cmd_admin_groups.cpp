@@ -4,6 +4,7 @@
 #include "base/emsg.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "conversation/cmd_chat_new.h"
 #include "conversation/cmd_ugroup.h"
 #include "discussion_pages/cmd_group_members.h"
 #include "discussion_pages/cmd_group_new.h"
@@ -61,6 +62,10 @@ void cmd_admin_edit_group(chan& c) {
     cmd_group_mod_num_do(c, form_find_int("gid"), true);
 }
 
+void cmd_admin_edit_chat(chan& c) {
+    cmd_chat_config_num(c, form_find_int("gid"), true);
+}
+
 void cmd_admin_save_group_changes(chan& c) {
     if (const int gid = r_newgroup_do(c, true)) cmd_group_mod_num_do(c, gid, true);
 }
@@ -102,6 +107,7 @@ void checked(chan& c) {
 
 const command_table commands{
     {chain::local_user, 16, "cmd_admin_edit_group", match::either, checked<cmd_admin_edit_group>},
+    {chain::local_user, 17, "cmd_admin_edit_chat", match::either, checked<cmd_admin_edit_chat>},
     {chain::local_user, 18, "cmd_admin_members_add", match::either, checked<members<cmd_members_add>>},
     {chain::local_user, 19, "cmd_admin_members_set", match::either, checked<members<r_members_set>>},
     {chain::local_user, 20, "cmd_admin_group_members", match::either, checked<members<r_members>>},
@@ -110,9 +116,11 @@ const command_table commands{
     {chain::local_user, 23, "cmd_admin_ugroups", match::either, checked<cmd_admin_ugroups>},
     {chain::local_user, 24, "cmd_admin_ugroup", match::either, checked<cmd_admin_ugroup>},
     {chain::local_user, 25, "cmd_admin_new_group", match::either, checked<as_admin<cmd_newgroup>>},
+    {chain::local_user, 26, "cmd_admin_new_chat", match::either, checked<as_admin<cmd_newchat>>},
     {chain::local_user, 27, "cmd_admin_delete_group", match::either, checked<cmd_admin_delete_group>},
     {chain::local_user, 28, "cmd_admin_delete_chat", match::either, checked<cmd_admin_delete_group>},
     {chain::local_user, 29, "cmd_admin_save_group_changes", match::either, checked<cmd_admin_save_group_changes>},
+    {chain::local_user, 30, "cmd_admin_save_chat_changes", match::either, checked<as_admin<r_newchat>>},
 };
 
 }  // namespace

@@ -1,8 +1,6 @@
 #include "pending/admin.h"
 
 #include "pending/not_built.h"
-#include "web/chains.h"
-#include "web/reply.h"
 
 bool install_do() {
     tool_not_built("the installer");
@@ -25,16 +23,6 @@ bool install_startup_remove() {
 bool check_dir_changes(const std::string&, const std::string&, const std::string&, int, int, bool) {
     tool_not_built("the listing of template changes");
 }
-
-namespace {
-
-const command_table commands{
-    {chain::local_user, 17, "cmd_admin_edit_chat", match::either, cmd_not_built},
-    {chain::local_user, 26, "cmd_admin_new_chat", match::either, cmd_not_built},
-    {chain::local_user, 30, "cmd_admin_save_chat_changes", match::either, cmd_not_built},
-};
-
-}  // namespace
 
 void cmd_pull_renumber() {
     command_not_built("the news pull");

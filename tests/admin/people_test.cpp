@@ -1,13 +1,16 @@
-// Permission groups, user fields and accounts, as the administrator changes them.
+// Permission groups, user fields, accounts and discussion groups, as the administrator changes them.
 #include <filesystem>
 
 #include "console_site.h"
+#include "support/group_fixture.h"
 
 namespace {
 
 class People : public console_site {
 protected:
     void SetUp() override {
+        write_groups(server.dir(),
+                     {test_group(1, "a.b First"), test_group(2, "a.c Second"), test_group(3, " Lounge", {})});
         console_site::SetUp();
         ASSERT_TRUE(ann.join() && bob.join());
     }
@@ -116,4 +119,23 @@ TEST_F(People, TheConsolesListOfManyUsersLinksBackToTheConsole) {
     EXPECT_TRUE(contains(list, "role=\"search\" action=\"/admin\"") &&
                 contains(list, "href=\"/admin?&amp;cmd=cmd_slaves\""));
     EXPECT_TRUE(contains(list, "admin?cmd=r_search_user_down"));
+}
+
+TEST_F(People, OnlyTheTickedGroupsOfThisServerAreDeleted) {
+    const std::string page = send({{"cmd", "delete_groups"},
+                                   {"cmd_admin_groups", "1"},
+                                   {"c_i_1", "on"},
+                                   {"c_hid_1", "1"},
+                                   {"c_gid_1", "1"},
+                                   {"c_i_2", "on"},
+                                   {"c_hid_2", "2"},
+                                   {"c_gid_2", "2"},
+                                   {"c_hid_3", "1"},
+                                   {"c_gid_3", "3"},
+                                   {"c_i_4", "on"},
+                                   {"c_hid_4", "1"},
+                                   {"c_gid_4", "44"}});
+    EXPECT_TRUE(contains(page, "Deleted 1 group(s). Failed to delete 1 group(s)"));
+    EXPECT_TRUE(!contains(page, "First") && contains(page, "Second") && contains(page, "Lounge"));
+    EXPECT_TRUE(contains(send({{"cmd", "cmd_admin_delete_group"}, {"gid", "1"}}), "Group deletion failed"));
 }

@@ -31,10 +31,10 @@ class Console(BrowserTest):
         admin.follow("Open the console")
         admin.see("Welcome!")
         admin.shot("quick")
-        admin.fill({"Name of the site": "Harbour Chat", "Chat rooms": False})
+        admin.fill({"Name of the site": "Harbour Chat", "Visitors may sign up": False})
         admin.click("Save")
         admin.see("Changes Saved")
-        self.assertIn("\nuse_chat_rooms false\n", self.server.read("parlevosvr.ini"))
+        self.assertIn("\nuser_accounts false\n", self.server.read("parlevosvr.ini"))
 
         open_section(admin, "All settings")
         admin.shot("settings")
@@ -97,6 +97,13 @@ class Console(BrowserTest):
         admin.follow("Delete", confirm=True)
         admin.see("Deleted 1 group(s)")
 
+        admin.follow("New room")
+        admin.fill({"Name": "Galley"})
+        admin.follow("Create the room")
+        admin.shot("room")
+        admin.follow("Delete the room", confirm=True)
+        admin.see("Group deleted")
+
         open_section(admin, "User groups")
         admin.follow("New user group")
         admin.fill({"Name of the group": "Crew"})
@@ -118,6 +125,7 @@ class Console(BrowserTest):
         ann = self.visitor()
         ann.open()
         ann.see("Harbour Chat")
+        ann.see_no("Create an account")
         admin.open("/admin?cmd=cmd_server_stop")  # as a link from elsewhere would
         admin.see("Nothing has been done")
 
@@ -125,7 +133,7 @@ class Console(BrowserTest):
 class Administrator(BrowserTest):
     def test_rights_and_fields_reach_the_users(self):
         ann, bob = self.user("ann"), self.user("bob", "Böb")
-        bob.menu.see("To-do")
+        bob.menu.see("Rooms")
         bob.go("Settings")
         bob.see("Preferences")
         bob.see_no("Administration")
@@ -138,7 +146,7 @@ class Administrator(BrowserTest):
         else:
             open_section(ann, "Permission groups")
         ann.click("New permission group")
-        ann.fill({"Name": "Quiet", "No to-do list": True})
+        ann.fill({"Name": "Quiet", "No chat rooms": True})
         ann.click("Save")
         ann.see("Permission Groups Successfully Saved")
         ann.click("Standard Users")
@@ -151,7 +159,7 @@ class Administrator(BrowserTest):
         ann.follow("Save")
         ann.see("User details saved")
         ann.shot("user")
-        bob.menu.see_no("To-do")
+        bob.menu.see_no("Rooms")
 
         open_section(ann, "User fields")
         ann.shot("fields")
