@@ -1,6 +1,7 @@
 #include "discussion_pages/article_scan.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/lib_text.h"
 #include "discussion_pages/cmd_group_lib.h"

@@ -1,5 +1,7 @@
 #include "discussion_pages/article_text.h"
 
+#include <utility>
+
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"

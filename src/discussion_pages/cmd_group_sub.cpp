@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <set>
+#include <utility>
 
 #include "account/outcome.h"
 #include "base/lib_encode.h"
