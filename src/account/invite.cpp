@@ -138,8 +138,7 @@ bool mail_invitation(const Uinf& from, const Uinf& invited) {
     text = str_replace(text, user_mark, uinfo_user(invited));
     const std::string subject =
         lang_stringf("%s invites you to %s", uinfo_display(from).c_str(), kalto_program_name().c_str());
-    const std::string sender = ini_def(setting::email_from) ? ini_get(setting::email_from) : kalto_support_email();
-    return email_message(sender, uinfo_email(invited), subject, text, email_privacy::secret);
+    return email_message(kalto_email_from(), uinfo_email(invited), subject, text, email_privacy::secret);
 }
 
 user_result invite(const Uinf& from, const Uinf& trial) {

@@ -14,6 +14,7 @@
 #include "users/loggedin.h"
 #include "users/user_prefs.h"
 #include "web/chains.h"
+#include "web/cmd.h"
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/reply.h"
@@ -110,6 +111,7 @@ void cmd_login(chan& c) {
     tpl_set("after_login_page", cmd_login_next_page());
     tpl_set_on("can_fetch_password", cmd_can_fetch_password());
     set_choices(c);
+    tpl_set_callback(cmd_login_test_cb);
     cmd_login_set_guest_to_group_refs();
     tpl_show("login.htm");
 }

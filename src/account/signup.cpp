@@ -8,9 +8,11 @@
 #include "account/upcalls.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "base/lib_time.h"
 #include "core/chan.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "users/ex_auth.h"
 #include "users/popauth.h"
 #include "users/user_create.h"
 #include "users/user_login.h"
@@ -25,6 +27,7 @@
 namespace {
 
 constexpr int last_client_without_signup = 505;  // 0.5e
+constexpr int password_mail_distance_s = 300;
 
 user_result name_taken(std::string_view name) {
     return {false, lang_stringf("The user name %s is taken. Choose another", std::string(name).c_str())};
@@ -73,7 +76,8 @@ user_result check_form(Uinf& trial, account_editor editor) {
 user_result create_account(const Uinf& trial, account_editor editor) {
     if (user_result is_free = signup_name_free(trial); !is_free.ok) return is_free;
     const std::string password = mails_password(editor) ? lib_pass_new() : uinfo_gets(trial, user_text::pass);
-    const Uinf* stored = user_create3(uinfo_user(trial), password, false, false);
+    std::optional<ext_auth_silence> until_complete(std::in_place);
+    Uinf* stored = user_create3(uinfo_user(trial), password, false, false);
     if (!stored) return outcome_not_saved();
 
     Uinf user = *stored;
@@ -85,6 +89,8 @@ user_result create_account(const Uinf& trial, account_editor editor) {
         signup_undo(user);
         return result;
     }
+    until_complete.reset();
+    uinfo_save_to_external_process(nullptr, *stored);
     user_create_finish(*stored);
     if (editor.is_admin) return {true, lang_stringf("The account %s has been created", uinfo_user(user).c_str())};
     if (!mails_password(editor)) return {true, lang_get("Your account has been created. You can log in now")};
@@ -106,6 +112,7 @@ void r_newuser(chan& c, account_editor editor) {
     if (const user_result checked = check_form(trial, editor); !checked.ok)
         return answer_signup(c, trial, editor, checked);
     signup_ask_outside(c, uinfo_user(trial), [&c, trial, editor](const user_result& is_free) {
+        if (!may_sign_up(c, editor)) return;  // the request may have waited
         answer_signup(c, trial, editor, is_free.ok ? create_account(trial, editor) : is_free);
     });
 }
@@ -117,11 +124,20 @@ bool has_password_to_mail(const Uinf& user) {
            !user_is_banned(user) && account_address_valid(uinfo_email(user)).ok;
 }
 
-// The answer does not tell whether there is such an account.
+std::unordered_map<int, time_t> password_mailed_at;  // by user id
+
+bool was_just_mailed(int uid) {
+    std::erase_if(password_mailed_at,
+                  [](const auto& each) { return time_now() - each.second >= password_mail_distance_s; });
+    return password_mailed_at.contains(uid);
+}
+
+// The answer does not tell whether there is such an account, nor whether it has had its mail already.
 user_result mail_password(const std::string& typed_name) {
     if (const Uinf* user = uinfo_find_name(host_id(), user_login_name(typed_name));
-        user && has_password_to_mail(*user)) {
+        user && has_password_to_mail(*user) && !was_just_mailed(user->uid)) {
         if (!send_password(*user, user_get_pass(*user), false)) return outcome_not_mailed();
+        password_mailed_at[user->uid] = time_now();
         gmsg(log_id::users, "Mailed the password of user %d (%s)\n", user->uid, uinfo_user(user).c_str());
     }
     return {true, lang_stringf("If the account %s has an e-mail address, its password has been sent there",

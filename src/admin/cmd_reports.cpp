@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdarg>
+#include <memory>
 #include <ranges>
 #include <utility>
 
@@ -30,6 +31,7 @@
 #include "users/user_table.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -131,14 +133,12 @@ std::string last_online_text(const Uinf& user) {
 
 // ---- Messages of each day
 
+constexpr int lines_between_looks = 500;  // at the clock
+
 struct day_counts {
     std::string date;
     int sent = 0, delivered = 0;
 };
-
-void print_one_stats(const day_counts& day) {
-    if (day.sent > 0 || day.delivered > 0) hprintf("%s    %-10d %-10d\r\n", day.date.c_str(), day.sent, day.delivered);
-}
 
 // The current one first.
 std::vector<std::string> actions_logs() {
@@ -154,13 +154,46 @@ bool begins_with_date(std::string_view line) {
            ascii_isdigit(line[5]);
 }
 
-void count_log_line(day_counts& day, std::string_view line) {
+void count_log_line(std::vector<day_counts>& days, std::string_view line) {
     if (!begins_with_date(line)) return;
-    if (const std::string_view date = line.substr(0, log_date_length); date != day.date)
-        print_one_stats(std::exchange(day, {std::string(date)}));
+    if (const std::string_view date = line.substr(0, log_date_length); days.empty() || date != days.back().date)
+        days.push_back({std::string(date)});
+    day_counts& day = days.back();
     const std::string_view event = str_cut(line.substr(log_date_length + 1), ' ').after;  // behind the time
     day.delivered += lib_stri_begins_with(event, "Instant Message. Deliver to");
     day.sent += lib_stri_begins_with(event, "Instant Message. Record sent");
+}
+
+struct im_stats_run {
+    std::vector<line_reader> logs;  // the oldest last; all open, since they may be renamed meanwhile
+    std::vector<day_counts> days;
+};
+
+bool count_some(im_stats_run& run, const turn& time) {
+    for (int n = 1; !run.logs.empty() && (n % lines_between_looks != 0 || !time.is_over()); n++) {
+        if (const auto line = run.logs.back().next())
+            count_log_line(run.days, *line);
+        else
+            run.logs.pop_back();
+    }
+    return !run.logs.empty();
+}
+
+void print_im_stats(const std::vector<day_counts>& days) {
+    hprint("The following lists the number of instant messages sent and delivered on each date\r\n"
+           "The Sent and Delivered values may not be identical due to:\r\n"
+           " - messages sent to multiple recipients are counted multiple times as delivered\r\n"
+           " - incoming email will be counted as delivered only\r\n"
+           " - outgoing email will be counted as sent only\r\n"
+           " - automatic chat transcripts are counted as deliveries only.\r\n\r\n"
+           "If you want this information to go back for longer than listed here, increase the size or number of log "
+           "files stored in the log_actions setting\r\n\r\n"
+           "Date      Sent       Delivered\r\n");
+    for (const day_counts& day : days)
+        if (day.sent > 0 || day.delivered > 0)
+            hprintf("%s    %-10d %-10d\r\n", day.date.c_str(), day.sent, day.delivered);
+    hprint("\r\n");
+    send_as_text("im_stats.txt");
 }
 
 }  // namespace
@@ -200,22 +233,12 @@ void cmd_performance() {
 
 void cmd_im_stats() {
     gmsg_close(log_id::actions);
-    hprint("The following lists the number of instant messages sent and delivered on each date\r\n"
-           "The Sent and Delivered values may not be identical due to:\r\n"
-           " - messages sent to multiple recipients are counted multiple times as delivered\r\n"
-           " - incoming email will be counted as delivered only\r\n"
-           " - outgoing email will be counted as sent only\r\n"
-           " - automatic chat transcripts are counted as deliveries only.\r\n\r\n"
-           "If you want this information to go back for longer than listed here, increase the size or number of log "
-           "files stored in the log_actions setting\r\n\r\n"
-           "Date      Sent       Delivered\r\n");
-    day_counts day;
-    const std::vector<std::string> paths = actions_logs();
-    for (const std::string& path : paths | std::views::reverse)
-        for (line_reader lines(path); const auto line = lines.next();) count_log_line(day, *line);
-    print_one_stats(day);
-    hprint("\r\n");
-    send_as_text("im_stats.txt");
+    const auto run = std::make_shared<im_stats_run>();
+    for (const std::string& path : actions_logs()) run->logs.emplace_back(path);
+    const auto count = [run](const turn& time) { return count_some(*run, time); };
+    if (chan* c = cmd_cur_chan()) return cmd_change_in_turns(*c, count, [run] { print_im_stats(run->days); });
+    count(turn());  // a command from the command file cannot wait
+    print_im_stats(run->days);
 }
 
 void cmd_list_users() {

@@ -47,7 +47,9 @@ bool wait_until_taken(const std::string& path, int limit_s) {
     }
 }
 
-bool give_up() {
+// What nobody has taken must not be carried out later, nor keep a password on the disk.
+bool give_up(const std::string& path) {
+    mem_remove(path);
     printf("giving up\n%s not responding\n", kalto_program_name().c_str());
     return false;
 }
@@ -58,7 +60,8 @@ bool write_command_file(const std::string& path, const std::string& command) {
         printf("Failed - A command is one line of at most %d characters\n", int(control_file::max_command));
         return false;
     }
-    if (file_replace(path, command + "\n", {.mode = 0600, .temp_path = str_format("%s.%d", path.c_str(), getpid())}))
+    const std::string temp_path = str_format("%s.%d", path.c_str(), getpid());
+    if (file_replace(path, command + "\n", {.mode = 0600, .temp_path = temp_path, .for_directory_owner = true}))
         return true;
     printf("Failed - Cannot create command file\n");
     return false;
@@ -120,7 +123,7 @@ bool install_tell_cmd(const std::string& command) {
     mem_remove(reply_file);
     if (!write_command_file(command_file, command)) return false;
     if (!wait_until_taken(command_file, command_wait_s)) {
-        if (!imports_users) return give_up();
+        if (!imports_users || !server_runs(*dest)) return give_up(command_file);
         printf("Command has not yet completed. %s\n", import_advice);
         return true;
     }
@@ -140,7 +143,7 @@ bool install_tell_reload(bool fast) {
         return false;
     }
     printf("Telling %s to reload config files.", name.c_str());
-    if (!wait_until_taken(marker, reload_wait_s)) return give_up();
+    if (!wait_until_taken(marker, reload_wait_s)) return give_up(marker);
     printf("done\n%s is reloading config files now\n", name.c_str());
     return true;
 }

@@ -5,8 +5,10 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "base/emsg.h"
@@ -24,6 +26,7 @@ constexpr long both_guards = 2 * guard_size;
 constexpr long suspicious_size = 50 << 20;
 constexpr size_t most_listed_blocks = 30000;
 constexpr long most_shown_bytes = 50;
+constexpr size_t report_reserve_bytes = 2 << 20;
 
 struct listing {
     char* block;  // the caller's address, as everywhere in this file
@@ -304,6 +307,17 @@ void dmalloc_peak_clear() {
 
 int dmalloc_num_blocks() {
     return books.blocks;
+}
+
+void dmalloc_handle_new() {
+    static void* for_the_report = std::malloc(report_reserve_bytes);
+    std::set_new_handler([] {
+        std::set_new_handler(nullptr);
+        std::free(std::exchange(for_the_report, nullptr));
+        emsg("operator new failed\n");
+        emsg("This is probably because your server does not have any free memory left!\n");
+        dmalloc_crash();
+    });
 }
 
 void dmalloc_guard_check() {

@@ -43,6 +43,7 @@ long dmalloc_tot_allocated();   // bytes, guards included; -1 with the list off
 long dmalloc_peak_allocated();  // since dmalloc_peak_clear; -1 with the list off
 void dmalloc_peak_clear();
 int dmalloc_num_blocks();
+void dmalloc_handle_new();  // from now on a `new` that finds no memory ends the process as d_malloc does
 
 void dmalloc_guard_check();  // with the list on: reports every damaged block, and aborts if there was one
 void d_check();              // the leak report at shutdown

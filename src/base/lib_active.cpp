@@ -1,5 +1,8 @@
 #include "base/lib_active.h"
 
+#include <malloc.h>
+#include <sys/resource.h>
+
 #include <algorithm>
 #include <array>
 #include <chrono>
@@ -168,8 +171,15 @@ void lib_memory_log(print_fn print) {
     static long highest_peak = 0;
     long bytes = dmalloc_tot_allocated(), peak = dmalloc_peak_allocated();
     std::string blocks = lib_comma(dmalloc_num_blocks());
+    // Most memory is the standard library's, of which the debug allocator knows nothing.
+    const struct mallinfo2 heap = mallinfo2();
+    rusage usage = {};
+    getrusage(RUSAGE_SELF, &usage);
+    print("Memory: %s KB of the heap in use, %s KB free in it. Peak resident size: %s KB\n",
+          lib_comma((heap.uordblks + heap.hblkhd) / 1024).c_str(), lib_comma(heap.fordblks / 1024).c_str(),
+          lib_comma(usage.ru_maxrss).c_str());
     if (bytes < 0) {
-        print("Currently have allocated %s blocks of memory\n", blocks.c_str());
+        if (dmalloc_num_blocks() > 0) print("Currently have allocated %s blocks of memory\n", blocks.c_str());
         return;
     }
     highest_peak = std::max(highest_peak, peak);

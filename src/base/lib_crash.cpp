@@ -8,7 +8,9 @@
 #include <csignal>
 #include <cstdio>
 #include <cstring>
+#include <exception>
 
+#include "base/dmalloc.h"
 #include "base/emsg.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
@@ -39,6 +41,17 @@ void unblock_all_signals() {
     sigset_t none;
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
+}
+
+// We throw none, but the standard library does.
+[[noreturn]] void crash_on_exception() {
+    try {
+        if (const std::exception_ptr thrown = std::current_exception()) std::rethrow_exception(thrown);
+    } catch (const std::exception& thrown) {
+        emsg("Uncaught exception: %s\n", thrown.what());
+    } catch (...) {
+    }
+    sig_dump(SIGABRT);
 }
 
 // It holds passwords, so the copy is for our user's eyes only.
@@ -115,6 +128,8 @@ void sig_init() {
     for (int fault : {SIGFPE, SIGILL, SIGSEGV}) set_action(fault, sig_dump, SA_ONSTACK);
     for (int ignored : {SIGUSR1, old_probe_signal, SIGPIPE, SIGABRT}) set_action(ignored, SIG_IGN);
     set_action(SIGTERM, sig_term, SA_RESTART);
+    dmalloc_handle_new();
+    std::set_terminate(crash_on_exception);
 }
 
 // The clean-up allocates and uses streams, which is not safe here and may hang or fault again. Either ends the process.

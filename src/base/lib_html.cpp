@@ -26,9 +26,10 @@ struct link_kind {
 };
 
 constexpr link_kind http_link = {"http:", "<a class='href_encode_class' target='notkalto' href='"};
+constexpr link_kind https_link = {"https:", http_link.opening};
 constexpr link_kind mail_link = {"mailto:", "<a href='", true};
 constexpr link_kind www_link = {"www.", "<a target='notkalto' href='http://"};
-constexpr const link_kind* link_kinds[] = {&http_link, &mail_link, &www_link};
+constexpr const link_kind* link_kinds[] = {&http_link, &https_link, &mail_link, &www_link};
 
 constexpr size_t most_smileys = 100;
 std::vector<replacement> smileys;
@@ -142,7 +143,7 @@ std::string lib_html_replace2(std::string_view text) {
 }
 
 size_t lib_get_link(std::string_view text) {
-    return link_length(text, http_link);
+    return link_length(text, http_link) + link_length(text, https_link);
 }
 
 size_t lib_get_www_link(std::string_view text) {

@@ -25,7 +25,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t command_chars = 998;
-constexpr auto kill_wait = 50s, release_wait = 10s;
+constexpr auto kill_wait = 1s, release_wait = 10s;
 constexpr auto end_poll_interval = 10ms;
 constexpr int output_wait_s = 600;
 

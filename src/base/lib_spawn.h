@@ -49,7 +49,7 @@ void spawn_close(int& fd);  // makes it -1; also collects a finished child, whoe
 
 bool spawn_isalive(pid_t pid);      // of a child of ours; a finished one is collected
 bool spawn_pid_isalive(pid_t pid);  // of any process, which notices nothing
-void spawn_kill(pid_t pid);         // SIGKILL to a child of ours, and waits for its end
+void spawn_kill(pid_t pid);         // SIGKILL to a child of ours, and waits up to a second for its end
 void spawn_release(pid_t pid);      // waits up to ten seconds for a child that is ending by itself
 void lib_spawn_kill_zombies();      // collects the finished children that nobody waits for
 

@@ -351,9 +351,3 @@ int str_hash3(std::string_view text, int n) {
     for (uint32_t i = 0; i < text.size(); i++) sum += signed_byte(text[i]) * 8 * i;
     return magnitude_modulo(sum, n);
 }
-
-size_t text_hash_nocase::operator()(std::string_view text) const {
-    uint64_t hash = 0xCBF29CE484222325;  // FNV-1a
-    for (char c : text) hash = (hash ^ static_cast<unsigned char>(ascii_lower(c))) * 0x100000001B3;
-    return hash;
-}

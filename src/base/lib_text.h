@@ -156,9 +156,10 @@ int str_hash_old(std::string_view text, int n);  // ignores case
 int str_hash2(std::string_view text, int n);     // ignores case
 int str_hash3(std::string_view text, int n);
 
+// Keyed at random for each process, so that nobody can choose texts that collide. So a table has no order to rely on.
 struct text_hash {
     using is_transparent = void;
-    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+    size_t operator()(std::string_view text) const;
 };
 struct text_hash_nocase {
     using is_transparent = void;

@@ -188,6 +188,7 @@ file_replacement::file_replacement(const std::string& path, const replace_option
                       mode.value_or(0666));
     if (!temp_) return;
     // A tool that root runs must not take a file away from the server's user.
+    if (options.for_directory_owner) has_old = stat((path_.substr(0, path_.rfind('/') + 1) + ".").c_str(), &old) == 0;
     bool owner_kept = !has_old || geteuid() != 0 || fchown(temp_.fd(), old.st_uid, old.st_gid) == 0;
     if (!owner_kept || (mode && fchmod(temp_.fd(), *mode) != 0))
         wmsg("Could not set the owner or mode of {%s} - %s\n", temp_.path().c_str(), strerror(errno));

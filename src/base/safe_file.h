@@ -59,6 +59,7 @@ struct replace_options {
     std::optional<mode_t> mode;  // exactly these permissions; else the old file's, or the usual ones of a new file
     std::string temp_path;       // where the new content is written first; else the path with ".tmp" after it
     bool sync = false;           // wait for the disk, so that even a power cut leaves the old file or the new one
+    bool for_directory_owner = false;  // when root writes it: it belongs to whoever owns its directory
 };
 
 // Replaces a whole file: readers, and a start after a crash, find all of the old content or all of the new.

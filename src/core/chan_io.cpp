@@ -6,6 +6,7 @@
 #include "base/emsg.h"
 #include "base/lib_misc.h"
 #include "base/lib_time.h"
+#include "base/outside.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/chan_loop.h"
@@ -21,14 +22,29 @@ constexpr size_t least_input_room = 1999;  // whatever the setting says, a plain
 
 int cur_chan_id = 0;
 
+constexpr size_t secret_context_bytes = 8192;
+
 int write_some(chan& c, std::string_view bytes, bool closing) {
     return c.ssl_state ? tcp_ssl_write(*c.ssl_state, bytes) : tcp_write(c.fd, bytes, closing);
 }
 
+bool logs_traffic(const chan& c) {
+    return chan_log_data(c) && gmsg_log_enabled(log_id::tcp_data);
+}
+
 void log_traffic(const chan& c, const char* verb, std::string_view bytes, bool secret) {
-    if (!chan_log_data(c) || !gmsg_log_enabled(log_id::tcp_data)) return;
+    if (!logs_traffic(c)) return;
     int length = static_cast<int>(bytes.size());
     cdmsg("Channel [%d] %s %d bytes {%.*s}\n", c.id, verb, length, secret ? 0 : length, bytes.data());
+}
+
+// The name of a secret may have come with an earlier read than its value.
+void log_received(const chan& c, size_t count) {
+    if (!logs_traffic(c)) return;
+    const std::string_view input = c.input.view();
+    const std::string masked =
+        secret_masked(std::string(input.substr(input.size() - std::min(input.size(), count + secret_context_bytes))));
+    log_traffic(c, "received", std::string_view(masked).substr(masked.size() - count), c.secret_input);
 }
 
 // keep_alive follows the newest request, so an earlier reply must not close the channel under a later request.
@@ -131,7 +147,7 @@ bool chan_readin(chan& c) {
         std::string_view bytes(buffer.data(), count);
         c.last_activity = c.last_read = time_now();
         c.input.append(bytes);
-        log_traffic(c, "received", bytes, c.secret_input);
+        log_received(c, count);
     }
     return true;
 }

@@ -126,6 +126,10 @@ std::string kalto_support_email() {
     return "postmaster@" + kalto_domain();
 }
 
+std::string kalto_email_from() {
+    return ini_def(setting::email_from) ? ini_get(setting::email_from) : kalto_support_email();
+}
+
 std::string lib_remove_chars(std::string_view text, std::string_view characters) {
     return str_without(text, characters);
 }

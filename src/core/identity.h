@@ -30,6 +30,7 @@ constexpr const char* kalto_win_program_package_names() {
 std::string kalto_iprogram();       // the URL path of the web interface: "/parlevo"
 std::string kalto_local_name();     // the word for this server's own users
 std::string kalto_support_email();  // whom a crash report is for
+std::string kalto_email_from();     // the sender of the mails that the server writes itself
 std::string lib_remove_chars(std::string_view text, std::string_view characters);
 
 bool kalto_can_send_email();

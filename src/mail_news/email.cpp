@@ -99,7 +99,7 @@ bool email_manager_with_file(std::string_view subject, std::string_view text, co
     const std::string body = "This message was automatically sent by your " + kalto_program_name() + " server at\n" +
                              hosts_get_local_full_append("") + "\n\n" + std::string(text);
     // An alert must not be lost for want of its report.
-    return email_message_with_file(ini_get(setting::email_from), ini_get(setting::manager), subject, body,
+    return email_message_with_file(kalto_email_from(), ini_get(setting::manager), subject, body,
                                    lib_exists_old(path) ? path : "");
 }
 
@@ -127,11 +127,10 @@ bool email_template(std::string_view name, std::span<const email_variable> varia
 }
 
 bool email_passwd(std::string_view address, std::string_view password, bool new_account) {
-    const std::string location = kalto_ref(), program = kalto_program_name();
+    const std::string location = kalto_ref(), program = kalto_program_name(), sender = kalto_email_from();
     const email_variable variables[] = {
-        {"to_email", address},         {"from_email", ini_get(setting::email_from)},
-        {"server_location", location}, {"password", password},
-        {"program_name", program},
+        {"to_email", address},  {"from_email", sender},    {"server_location", location},
+        {"password", password}, {"program_name", program},
     };
     return email_template(new_account ? "email_password_new.txt" : "email_password_old.txt", variables,
                           email_privacy::secret);

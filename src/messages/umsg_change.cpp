@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "base/lib_file.h"
 #include "base/lib_misc.h"
+#include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "messages/reminder.h"
@@ -323,7 +325,14 @@ bool umsg_change_hid(int uid, int old_hid, int new_hid) {
     bool ok = true;
     for (const int first_mid : buckets) {
         const bucket_ptr bucket = umsg_bucket_open(uid, first_mid);
-        if (!bucket) continue;
+        if (!bucket) {
+            // A file that ends within its index holds no message.
+            const std::string path = file_msg_dat(uid, first_mid);
+            if (lib_file_size(path) < umsg_bucket::records_at) continue;
+            emsg("The host id cannot be changed in %s. Restore that file, or move it away\n", path.c_str());
+            ok = false;
+            continue;
+        }
         const std::optional<int64_t> new_size = bucket->rewrite([&](umsg& message) {
             renumber(message, old_hid, new_hid);
             written++;

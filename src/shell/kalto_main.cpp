@@ -74,16 +74,24 @@ void go_on_if(bool start_server) {
 
 // ---- Tools
 
+void tell_cmd(const std::string& command) {
+    if (!install_tell_cmd(command)) exit(1);
+}
+
+void tell_reload(bool fast) {
+    if (!install_tell_reload(fast)) exit(1);
+}
+
 void send_command_or_list(args a) {
     if (a.empty())
         cmd_print_cmds();
     else
-        install_tell_cmd(a[0]);
+        tell_cmd(a[0]);
 }
 
 void send_setting(args a) {
-    install_tell_cmd("cmd_set_ini_" + a[0] + "-" + a[1]);
-    if (a.size() > 2 && a[2] == "-reload") install_tell_reload(false);
+    tell_cmd("cmd_set_ini_" + a[0] + "-" + a[1]);
+    if (a.size() > 2 && a[2] == "-reload") tell_reload(false);
 }
 
 void fast_install(args a) {
@@ -174,23 +182,23 @@ constexpr option options[] = {
     {"-restart",    start_switch, 0, [](args) { go_on_if(install_restart_kalto()); }},
     {"-fc",         start_switch, 0, compare_files, nullptr, 2},  // a tool that is ignored without its two files
 
-    // For a running server. Their status is 0 whatever the server answers, also when it does not.
+    // For a running server. Their status is 0 whatever the server answers, and 1 when no server takes a command.
     {"-stop",        tool, 0, [](args) { install_stop_kalto(); }},
     {"-die",         tool, 0, [](args) { install_die_kalto(); }},
-    {"-reload",      tool, 0, [](args) { install_tell_reload(false); }},
-    {"-fast_reload", tool, 0, [](args) { install_tell_reload(true); }},
+    {"-reload",      tool, 0, [](args) { tell_reload(false); }},
+    {"-fast_reload", tool, 0, [](args) { tell_reload(true); }},
     {"-cmd",         tool, 0, send_command_or_list},
     {"-set_ini",     tool, 2, send_setting},
-    {"-set_user",    tool, 2, [](args a) { install_tell_cmd(cmd_set_user_line(a[0], a[1])); },
+    {"-set_user",    tool, 2, [](args a) { tell_cmd(cmd_set_user_line(a[0], a[1])); },
                               "Usage:\nparlevosvr -set_user user_name password\n"},
-    {"-admin",       tool, 1, [](args a) { install_tell_cmd("cmd_admin_" + a[0]); }},
-    {"-uid",         tool, 1, [](args a) { install_tell_cmd("cmd_get_uid_" + a[0]); }},
-    {"-repair_msg",  tool, 1, [](args a) { install_tell_cmd("cmd_repair_msg_" + a[0]); }},
-    {"-addusers",    tool, 0, [](args a) { install_tell_cmd(a.empty() ? "cmd_add_users_txt" : "cmd_add_users_file_" + a[0]); }},
-    {"-setusers",    tool, 0, [](args a) { install_tell_cmd(a.empty() ? "cmd_set_users_txt" : "cmd_set_users_file_" + a[0]); }},
-    {"-hang",        tool, 0, [](args) { install_tell_cmd("hang"); }},
-    {"-crash",       tool, 0, [](args) { install_tell_cmd("crash"); }},
-    {"-crash2",      tool, 0, [](args) { install_tell_cmd("crash2"); }},
+    {"-admin",       tool, 1, [](args a) { tell_cmd("cmd_admin_" + a[0]); }},
+    {"-uid",         tool, 1, [](args a) { tell_cmd("cmd_get_uid_" + a[0]); }},
+    {"-repair_msg",  tool, 1, [](args a) { tell_cmd("cmd_repair_msg_" + a[0]); }},
+    {"-addusers",    tool, 0, [](args a) { tell_cmd(a.empty() ? "cmd_add_users_txt" : "cmd_add_users_file_" + a[0]); }},
+    {"-setusers",    tool, 0, [](args a) { tell_cmd(a.empty() ? "cmd_set_users_txt" : "cmd_set_users_file_" + a[0]); }},
+    {"-hang",        tool, 0, [](args) { tell_cmd("hang"); }},
+    {"-crash",       tool, 0, [](args) { tell_cmd("crash"); }},
+    {"-crash2",      tool, 0, [](args) { tell_cmd("crash2"); }},
 
     // Installation
     {"-fastinstall",    tool, 3, fast_install},

@@ -1,6 +1,8 @@
 // kalto_reload.cpp: the control files that a running server obeys, its role, and the reload of the settings.
 #include "admin/advert.h"
 #include "admin/cmd_direct.h"
+#include <utility>
+
 #include "base/dmalloc.h"
 #include "base/emsg.h"
 #include "base/lib_active.h"
@@ -65,9 +67,12 @@ bool kalto_should_fast_reload() {
 }
 
 bool kalto_receive_cmd() {
-    static bool was_empty = false;
+    static bool was_empty = false, was_unreadable = false;
     const std::string path = file_root(control_file::command);
-    const std::optional<std::string> text = lib_exists(path) ? lib_file_read(path) : std::nullopt;
+    const bool is_there = lib_exists(path);
+    const std::optional<std::string> text = is_there ? lib_file_read(path) : std::nullopt;
+    if (!std::exchange(was_unreadable, is_there && !text) && was_unreadable)
+        emsg("Can't read the command in %s. It must belong to the user that the server runs as\n", path.c_str());
     // Whoever has just created the file gets a second to fill it.
     was_empty = text && text->empty() && !was_empty;
     if (!text || was_empty) return false;

@@ -16,6 +16,8 @@
 
 namespace {
 
+int silences = 0;
+
 constexpr size_t max_name_chars = 4900, max_suffix_chars = 98;
 constexpr std::string_view no_password = "(NULL)";
 
@@ -149,6 +151,7 @@ bool users_in_same_domain(const Uinf& a, const Uinf& b) {
 }
 
 bool uinfo_save_to_external_process(const Uinf* old, Uinf& changed) {
+    if (silences > 0) return false;
     // A namesake on another server is not the program's user.
     if (!auth_is_external() || main_is_exiting() || !uinfo_is_local(changed) || !user_checked_elsewhere(changed))
         return false;
@@ -174,4 +177,12 @@ bool uinfo_save_to_external_process(const Uinf* old, Uinf& changed) {
     if (!auth_ex_cmd(std::move(line), std::move(shown), name)) return false;
     changed.pass_changed = false;
     return true;
+}
+
+ext_auth_silence::ext_auth_silence() {
+    silences++;
+}
+
+ext_auth_silence::~ext_auth_silence() {
+    silences--;
 }

@@ -34,3 +34,12 @@ bool users_in_same_domain(const Uinf& a, const Uinf& b);
 // For every save: `old` is the table's record, null for a new account. True when the program had to be told; nobody
 // waits for its answer. Clears changed.pass_changed then.
 bool uinfo_save_to_external_process(const Uinf* old, Uinf& changed);
+
+// While one lives, the program is told of no save: for an account that is half made, or that it has given us itself.
+class ext_auth_silence {
+public:
+    ext_auth_silence();
+    ~ext_auth_silence();
+    ext_auth_silence(const ext_auth_silence&) = delete;
+    ext_auth_silence& operator=(const ext_auth_silence&) = delete;
+};

@@ -132,7 +132,8 @@ bool user_is_guest(std::string_view name) {
 }
 
 bool user_guest_choose_test() {
-    return user_first_local_uid() > 0 && first_free() > 0;
+    const Uinf* model = uinfo_find_name(host_id(), template_name);
+    return user_first_local_uid() > 0 && (!model || uinfo_is_guest(model)) && first_free() > 0;
 }
 
 login_result user_guest_login(std::string_view name, std::string_view password, chan& c) {

@@ -1,5 +1,6 @@
-// The count of failed logins. It is in memory only, and forgets the oldest pair when it is full.
-#include <deque>
+// The count of failed logins, by address and name. It is in memory only, and bounded in such a way that nothing which
+// comes from an address makes that address's own counts be forgotten.
+#include <algorithm>
 
 #include "base/emsg.h"
 #include "base/lib_text.h"
@@ -10,7 +11,8 @@
 
 namespace {
 
-constexpr size_t max_pairs = 1000;
+constexpr size_t max_pairs = 50'000;
+constexpr size_t max_names = 1000;  // an address that has failed with so many is refused for all other names too
 constexpr size_t max_pair_bytes = 100;
 constexpr int blocking_failures = 10;
 constexpr int block_s = 600;
@@ -20,43 +22,65 @@ struct failures {
     time_t last = 0;
 };
 
-text_map<failures> failures_by_key;
-std::deque<std::string> keys;  // oldest first
+struct address_failures {
+    text_map_nocase<failures> by_name;
+    time_t last = 0;
+};
 
-// Empty for a pair that is too long.
-std::string key_of(std::string_view address, std::string_view name) {
-    return address.size() + name.size() > max_pair_bytes ? "" : std::string(address) + ' ' + str_lower(name);
+text_map<address_failures> by_address;
+size_t pairs = 0;
+
+bool is_over(const failures& seen) {
+    return time_now() - seen.last >= block_s;
+}
+
+bool has_room(address_failures& from) {
+    if (from.by_name.size() >= max_names)
+        pairs -= std::erase_if(from.by_name, [](const auto& each) { return is_over(each.second); });
+    return from.by_name.size() < max_names;
+}
+
+// A tenth of the table at a time, so that it is seldom sorted.
+void forget_quietest_addresses(std::string_view but) {
+    std::vector<std::pair<time_t, std::string>> others;
+    for (const auto& [address, from] : by_address)
+        if (address != but) others.emplace_back(from.last, address);
+    std::ranges::sort(others);
+    for (const auto& [last, address] : others) {
+        if (pairs <= max_pairs - max_pairs / 10) break;
+        pairs -= by_address.extract(address).mapped().by_name.size();
+    }
 }
 
 }  // namespace
 
 bool pass_fail_recent(std::string_view address, std::string_view name) {
-    const std::string key = key_of(address, name);
-    dmsg("pass_fail_recent(%s)\n", key.c_str());
-    const auto found = failures_by_key.find(key);
-    if (found == failures_by_key.end()) return false;
+    dmsg("pass_fail_recent(%s %s)\n", std::string(address).c_str(), std::string(name).c_str());
+    const auto from = by_address.find(address);
+    if (from == by_address.end()) return false;
+    const auto found = from->second.by_name.find(name);
+    if (found == from->second.by_name.end()) return !has_room(from->second);
     failures& seen = found->second;
-    if (seen.count < blocking_failures || time_now() - seen.last >= block_s) return false;
-    seen.last = time_now();
+    if (seen.count < blocking_failures || is_over(seen)) return false;
+    from->second.last = seen.last = time_now();
     return true;
 }
 
 bool pass_fail_add(std::string_view address, std::string_view name) {
-    const std::string key = key_of(address, name);
-    if (key.empty()) return false;
+    if (address.size() + name.size() > max_pair_bytes) return false;
+    const std::string key = std::string(address) + ' ' + str_lower(name);
     imsg("pass_fail_add(%s)\n", key.c_str());
-    const auto [place, is_new] = failures_by_key.try_emplace(key);
-    failures& seen = place->second;
+    address_failures& from = by_address[std::string(address)];
+    if (!from.by_name.contains(name)) {
+        if (!has_room(from)) return true;
+        pairs++;
+    }
+    failures& seen = from.by_name[std::string(name)];
     if (time_now() - seen.last > block_s) seen.count = 0;
-    seen.last = time_now();
+    from.last = seen.last = time_now();
     if (++seen.count == blocking_failures)
         wmsg("login: %d failed logins from (%s) in the last 10 minutes\n", seen.count, key.c_str());
-
-    if (is_new) keys.push_back(key);
-    if (keys.size() > max_pairs) {
-        failures_by_key.erase(keys.front());
-        keys.pop_front();
-    }
+    if (pairs > max_pairs) forget_quietest_addresses(address);
     return true;
 }
 
@@ -71,6 +95,6 @@ void user_login_failed(chan& waiting) {
 }
 
 void pass_fail_free() {
-    failures_by_key.clear();
-    keys.clear();
+    by_address.clear();
+    pairs = 0;
 }

@@ -62,6 +62,8 @@ login_result accepted_elsewhere(std::string_view typed, std::string_view passwor
     if (!user_checked_elsewhere(known) || !names_one_account(typed)) return wrong_password();
     if (known && check_ban && user_is_banned(*known)) return banned();
 
+    std::optional<ext_auth_silence> silence;  // or our defaults would replace what the program knows of him
+    if (!known) silence.emplace();
     login_result result = known ? login_result{.user = known} : first_visit(name);
     if (!result.user) return result;
     if (!fields.empty()) {

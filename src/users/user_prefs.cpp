@@ -120,16 +120,14 @@ struct prefs_in_force {
     bool unreadable;
 };
 
+// The site's defaults are for future users, who get a copy: one without a file came when there were none. They stand
+// in only for nobody in particular, and for a file that cannot be read.
 prefs_in_force in_force(int uid) {
     static const pref_set only_built_ins;
-    bool unreadable = false;
-    for (const int owner : {uid, site_defaults_uid}) {
-        if (!may_have_file(owner)) continue;
-        const stored_prefs* stored = cache_get(owner);
-        if (stored && stored->has_file) return {stored->prefs, unreadable};
-        unreadable |= !stored;
-    }
-    return {only_built_ins, unreadable};
+    const stored_prefs* own = uid > 0 ? cache_get(uid) : nullptr;
+    if (own) return {own->prefs, false};
+    const stored_prefs* site = cache_get(site_defaults_uid);
+    return {site ? site->prefs : only_built_ins, uid > 0 || !site};
 }
 
 bool prefs_write(const pref_set& prefs) {

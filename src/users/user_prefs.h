@@ -1,7 +1,7 @@
 // user_prefs.h: each user's preferences, and the site's defaults, which are kept as those of a pseudo-user.
 //
 // Owns the files info.dat and a cache of those used last; a save goes to the disk at once. A user without a file has
-// the site's defaults. Which preferences there are stands in pref_table.h. To change several with one write:
+// the built-in defaults. Which preferences there are stands in pref_table.h. To change several with one write:
 //
 //     pref_set prefs = user_prefs_get(uid);
 //     user_pref_set(prefs, "page_size", "50");

@@ -182,6 +182,14 @@ bool wants_login_page(const chan& c) {
     return query_num() == size_t(form_def("lang") + form_def("template"));
 }
 
+void refuse_excess(chan& c) {
+    set_global_vars(c);
+    if (form_found_excess() == form_excess::uploads)
+        cmd_ok_langf(false, "The request has too many files. Maximum allowed is %d", int(form_max_uploads));
+    else
+        cmd_ok_langf(false, "The request has too many fields. Maximum allowed is %d", int(form_max_fields));
+}
+
 // A proxy may send the requests of many people over one connection. One that news are pushed on has one owner.
 void forget_session(chan& c) {
     if (c.update_listener || !c.changes.empty()) return;
@@ -281,7 +289,9 @@ void cmd_web(chan& c) {
 
     const std::string_view path = request_path(c);
     const auto other = std::ranges::find_if(routes, [&](const route& each) { return path.starts_with(each.prefix); });
-    if (other == std::end(routes)) {
+    if (form_found_excess() != form_excess::none) {
+        refuse_excess(c);
+    } else if (other == std::end(routes)) {
         cmd_web_cgi(c);
     } else {
         cmd_count_other_request();

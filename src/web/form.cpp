@@ -21,6 +21,8 @@ constexpr std::string_view nested_query = "xsubmitter";
 
 tpl_list query_fields, form_fields;
 const std::string no_value;
+size_t fields_counted = 0;
+form_excess excess = form_excess::none;
 
 const std::string& or_empty(const std::string* value) {
     return value ? *value : no_value;
@@ -71,7 +73,7 @@ std::optional<std::string> query_decode_fields(std::string_view query) {
 
 void form_decode_pairs(std::string_view body) {
     std::string buffer;
-    while (!body.empty()) {
+    while (!body.empty() && form_count_field()) {
         std::string_view encoded = str_until(body, "&\0"sv);
         if (encoded.empty()) return;
         body.remove_prefix(std::min(encoded.size() + 1, body.size()));
@@ -237,12 +239,27 @@ void form_decode(const chan& c) {
         form_clear();
 }
 
+form_excess form_found_excess() {
+    return excess;
+}
+
+bool form_count_field() {
+    if (++fields_counted > form_max_fields) form_note_excess(form_excess::fields);
+    return excess == form_excess::none;
+}
+
+void form_note_excess(form_excess what) {
+    excess = what;
+}
+
 void query_clear() {
     tpl_list_clear(query_fields);
 }
 
 void form_clear() {
     tpl_list_clear(form_fields);
+    fields_counted = 0;
+    excess = form_excess::none;
     attach_clear();
 }
 

@@ -17,6 +17,7 @@ struct chan;
 
 constexpr size_t query_max_bytes = 10'000;
 constexpr size_t form_max_field_bytes = 400'000;  // the longest article, URL-encoded, and enough more to refuse it
+constexpr size_t form_max_fields = 10'000, form_max_uploads = 1000;  // of one body; far above any page or client
 
 // ---- Reading fields
 
@@ -77,6 +78,12 @@ void query_decode(std::string_view query);
 void form_decode(const chan& c);  // the body of the connection's request
 void form_decode_body(std::string_view content_type, std::string_view body);
 void form_decode_mime(std::string_view content_type, std::string_view body);  // adds to the fields
+
+// Decoding stops at either limit. Such a request must not be served: some of it is missing.
+enum class form_excess { none, fields, uploads };
+form_excess form_found_excess();
+bool form_count_field();  // for the decoders; false when it is one too many
+void form_note_excess(form_excess what);
 
 void query_clear();
 void form_clear();  // with the uploads

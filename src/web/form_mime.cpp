@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "base/emsg.h"
+#include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
@@ -15,10 +16,10 @@ namespace {
 
 constexpr std::string_view crlf = "\r\n";
 constexpr size_t max_header_bytes = 400;
-constexpr size_t max_uploads = 1000;  // far above any form; one body has room for enough files to stall the loop
+constexpr int max_part_headers = 20;  // the rest counts as its content
 constexpr size_t boundary_dashes = 15, boundary_digits = 10, max_boundary_bytes = 179;
 
-size_t upload_count = 0;
+std::vector<std::string> uploads;            // their paths
 std::vector<std::string> extra_attachments;  // stored files that a handler has put in an upload's place
 
 std::string companion(std::string_view field, std::string_view suffix) {
@@ -70,7 +71,7 @@ struct part_head {
 part_head take_headers(std::string_view& part) {
     constexpr std::string_view type_header = "content-type: ";
     part_head found;
-    while (!part.empty()) {
+    for (int n = 0; n < max_part_headers && !part.empty(); n++) {
         const std::string_view header = take_header(part).substr(0, max_header_bytes);
         if (header == crlf) break;
         if (lib_stri_begins_with(header, type_header))
@@ -88,7 +89,7 @@ part_head take_headers(std::string_view& part) {
 }
 
 bool upload_store(std::string_view field, std::string_view data) {
-    const std::string path = attach_fname(upload_count);
+    const std::string path = attach_fname(uploads.size());
     imsg("fopen %s\n", path.c_str());
     mfile file = mem_fopen(path, "wbm");
     if (data.ends_with(crlf)) data.remove_suffix(crlf.size());
@@ -98,14 +99,15 @@ bool upload_store(std::string_view field, std::string_view data) {
         mem_remove(path);
         return false;
     }
-    upload_count++;
+    uploads.push_back(path);
     if (!field.empty()) form_add(field, path);
     return true;
 }
 
 void part_decode(std::string_view part) {
     const part_head found = take_headers(part);
-    if (found.is_file && (upload_count == max_uploads || upload_store(found.field, part))) return;
+    if (found.is_file && uploads.size() == form_max_uploads) return form_note_excess(form_excess::uploads);
+    if (found.is_file && upload_store(found.field, part)) return;
     if (found.field.empty()) return;
     part = part.substr(0, form_max_field_bytes);
     if (part.size() >= crlf.size()) part.remove_suffix(crlf.size());
@@ -137,7 +139,7 @@ void form_decode_mime(std::string_view content_type, std::string_view body) {
     }
     const std::string dash_boundary = std::string("--").append(*boundary);
     std::optional<delimited> part = take_part(body, dash_boundary);  // the preamble
-    while (part && !part->is_last) {
+    while (part && !part->is_last && form_count_field()) {
         part = take_part(body, dash_boundary);
         if (part) part_decode(part->before);
     }
@@ -151,8 +153,8 @@ std::string attach_fname(size_t n) {
 }
 
 bool attachment_valid(std::string_view path) {
-    for (size_t n = 0; n < upload_count; n++)
-        if (path == attach_fname(n)) return true;
+    const size_t n = str_to_int(str_trim_left(lib_file_name(path), "attach"));  // the number in its name
+    if (n < uploads.size() && path == uploads[n]) return true;
     return std::ranges::find(extra_attachments, path) != extra_attachments.end();
 }
 
@@ -189,7 +191,8 @@ void attach_set_type(std::string_view field, std::string_view type) {
 }
 
 void attach_clear() {
-    while (upload_count > 0) mem_remove(attach_fname(--upload_count));
+    for (const std::string& path : uploads) mem_remove(path);
+    uploads.clear();
     extra_attachments.clear();
 }
 

@@ -81,7 +81,7 @@ void tpl_list_clear(tpl_list& list) {
 }
 
 size_t tpl_list_hash(std::string_view name) {
-    return std::hash<std::string_view>()(name);
+    return text_hash()(name);
 }
 
 const std::string* tpl_list_get(const tpl_list& list, std::string_view name) {

@@ -131,7 +131,8 @@ TEST(SignUp, ANameOfTheAuthenticationProgramIsNotTakenOver) {
 
 TEST(PasswordByMail, ANewOneProvesTheAddressAndAForgottenOneComesAgain) {
     test_relay relay;
-    test_server server(relay.settings() + mail_settings + "email_password true");
+    test_server server("email_from\nlog_users on 10MB 2 flush\n" + relay.settings() + mail_settings +
+                       "email_password true");
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann"), bob(server, "bob", desktop_client);
     EXPECT_FALSE(contains(ann.send("cmd_newuser").body, "type=\"password\""));
@@ -142,10 +143,12 @@ TEST(PasswordByMail, ANewOneProvesTheAddressAndAForgottenOneComesAgain) {
     EXPECT_TRUE(ann.login());
 
     ASSERT_TRUE(bob.create());
-    for (const char* name : {"nobody", "bob", "ANN"})
+    for (const char* name : {"nobody", "bob", "ANN", "ann"})
         EXPECT_TRUE(answers(bob.send("cmd_fetch_password", {{"user", name}, {"email", "thief@x.example"}}), "+If the"));
     ASSERT_TRUE(eventually([&] { return relay.mails().size() == 2; }));
     EXPECT_EQ(relay.mails()[1].to, "<ann@x.example>");
+    EXPECT_EQ(relay.mails()[1].from, "<postmaster@test.example>");
+    EXPECT_EQ(count_of(server.read("log/users.log"), "Mailed the password"), 1) << "one mail in five minutes";
     EXPECT_TRUE(contains(relay.mails()[1].body(), ann.password));
     EXPECT_FALSE(contains(server.read("log/email_out.log") + server.read("log/debug.log"), ann.password));
 

@@ -1,4 +1,7 @@
 // A running server under the control of a second parlevosvr, and of command files written by hand.
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -176,18 +179,23 @@ TEST(Control, WithoutAServerTheSenderGivesUpOrSaysWhatFailed) {
     EXPECT_TRUE(contains(server.tool({"-cmd", "uptime"}).output, "Failed - Cannot create command file"));
     server.write("work/parlevo.reply", "an old one");
     importing.write("work/parlevo.reply", "");
+    const uid_t servers_user = geteuid() == 0 ? 4242 : geteuid();
+    ASSERT_EQ(chown(importing.path("work").c_str(), servers_user, -1), 0);
     EXPECT_TRUE(contains(server.tool({"-set_user", "bob", "two\nlines"}).output, "Failed - "));
 
     process command(tool_line(server, {"-cmd", "uptime"})), reload(tool_line(server, {"-fast_reload"}));
     process import(tool_line(importing, {"-addusers", "my users.txt"}));
-    for (process* each : {&command, &reload, &import}) EXPECT_EQ(each->wait(), 0);
+    ASSERT_TRUE(importing.wait_for("work/parlevo.cmd", "cmd_add_users_file_my users.txt\n"));
+    struct stat file = {};
+    ASSERT_EQ(stat(importing.path("work/parlevo.cmd").c_str(), &file), 0);
+    EXPECT_EQ(file.st_mode & 0777, 0600u);
+    EXPECT_EQ(file.st_uid, servers_user);
+    for (process* each : {&command, &reload, &import}) EXPECT_EQ(each->wait(), 1);
     const std::string giving_up = "giving up\nParlevo not responding\n";
     EXPECT_EQ(command.output(), "Sending command [uptime] to Parlevo." + std::string(16, '.') + giving_up);
     EXPECT_EQ(reload.output(), "Telling Parlevo to reload config files." + std::string(11, '.') + giving_up);
-    EXPECT_TRUE(contains(import.output(), "Command has not yet completed."));
-    EXPECT_EQ(importing.read("work/parlevo.cmd"), "cmd_add_users_file_my users.txt\n");
-    EXPECT_EQ(fs::status(server.path("work/parlevo.cmd")).permissions(), fs::perms(0600));
-    EXPECT_FALSE(server.exists("work/parlevo.reply"));
+    EXPECT_FALSE(server.exists("work/parlevo.reply") || server.exists("work/parlevo.cmd") ||
+                 importing.exists("work/parlevo.cmd"));
 }
 
 TEST(Control, OnlyTheFreeLockProvesAStop) {

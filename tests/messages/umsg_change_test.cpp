@@ -226,6 +226,9 @@ TEST_F(Change, ANewHostIdRenumbersSendersAndRecipientsAndKeepsAllElse) {
     counters.quota_used = std::ssize(file);
     EXPECT_EQ(shown(summary()), shown(counters));
     EXPECT_FALSE(file_exists(path("m0/m0.tmp")));
+
+    write_file(path("m0/m500.dat"), std::string(20'000, 'x'));
+    EXPECT_FALSE(umsg_change_hid(bob, 12, 13)) << "a damaged bucket would keep the old id for good";
 }
 
 TEST_F(List, SelectorsAndSearchesFindTheirMessages) {

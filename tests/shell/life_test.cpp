@@ -1,4 +1,7 @@
 // The life of the real server: start, reload, stop, and the ways in which it dies and comes back.
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <csignal>
 #include <filesystem>
 #include <sstream>
@@ -165,6 +168,25 @@ TEST(Life, AfterACrashTheWatchdogBringsANewServerThatTellsOfIt) {
 
     server.tool({"-stop"});
     expect_stopped_cleanly(server);
+}
+
+TEST(Life, RunningOutOfMemoryLeavesAReportAndIsToldAtTheNextStart) {
+#ifdef PARLEVO_SANITIZE
+    GTEST_SKIP() << "the sanitizers cannot run within a limit on the address space";
+#endif
+    test_server server;
+    ASSERT_TRUE(server.start() && eventually([&] { return marked_running(server); }));
+    const rlim_t in_use = std::stoul(read_file("/proc/" + std::to_string(server.pid()) + "/statm")) * getpagesize();
+    const rlimit limit = {in_use + (20 << 20), in_use + (20 << 20)};
+    ASSERT_EQ(prlimit(server.pid(), RLIMIT_AS, &limit, nullptr), 0);
+    std::vector<connection> senders;
+    const std::string request = post_request("/parlevo", std::string(9'000'000, 'x'));
+    for (int n = 0; n < 7; n++) senders.emplace_back(connection::to(server.port)).send(request.substr(0, 8'900'000));
+
+    EXPECT_EQ(server.wait(), 128 + SIGSEGV);
+    EXPECT_TRUE(match_of(server.read("log/crash.log"), "Memory: [0-9]+,[0-9]+ KB of the heap in use"));
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(server.wait_for("log/error.log", "failed to allocate memory when some was required"));
 }
 
 TEST(Life, AHungServerIsCrashedAndReplaced) {

@@ -93,7 +93,8 @@ protected:
 }  // namespace
 
 TEST_F(ExternalProgram, ItDecidesWhoGetsInAndHearsOfChanges) {
-    server.set("authent_translate_fields email=mail\nauthent_write_fields email display\nauth_check_cookie PORTAL\n");
+    server.set("authent_translate_fields email=mail\nauthent_write_fields email display\nauth_check_cookie PORTAL\n"
+               "external_authent_create_accounts true\n");
     ASSERT_TRUE(server.start());
     EXPECT_TRUE(contains(login("ann", "guess"), "-ERR no"));
     EXPECT_FALSE(has_account("ann"));
@@ -124,7 +125,7 @@ TEST_F(ExternalProgram, ItDecidesWhoGetsInAndHearsOfChanges) {
 }
 
 TEST_F(ExternalProgram, ASignUpAsksItForTheNameAndTellsItThePassword) {
-    server.set("external_authent_create_accounts true\n");
+    server.set("external_authent_create_accounts true\nauthent_write_fields email\n");
     ASSERT_TRUE(server.start());
     for (const char* name : {"taken", "dora"})
         server.post({{"cmd", "r_newuser"},
@@ -133,9 +134,11 @@ TEST_F(ExternalProgram, ASignUpAsksItForTheNameAndTellsItThePassword) {
                      {"pass", "pondfox"},
                      {"pass2", "pondfox"},
                      {"email", "d@x.example"}});
-    EXPECT_TRUE(was_asked("lookup taken\nlookup dora\nset dora pondfox\n")) << server.read("asked");
+    EXPECT_TRUE(was_asked("lookup taken\nlookup dora\nset dora pondfox email=\"d@x.example\"\n"))
+        << server.read("asked");
     EXPECT_FALSE(has_account("taken"));
     EXPECT_EQ(login("dora", "pondfox"), "in");
+    EXPECT_EQ(count_of(server.read("asked"), "set dora"), 1);
     expect_clean_logs();
 }
 

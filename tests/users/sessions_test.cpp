@@ -202,10 +202,12 @@ TEST_F(Sessions, TenFailuresBlockAnAddressAndNameUntilTheyRestForTenMinutes) {
     EXPECT_FALSE(blocked());
 
     fail(10);
-    for (int i = 1; i < 1000; i++) pass_fail_add("10.0.0.3", std::to_string(i));
-    EXPECT_TRUE(blocked());
-    pass_fail_add("10.0.0.3", "one more");
-    EXPECT_FALSE(blocked());
+    for (int i = 0; i < 60'000; i++) fail(1, std::to_string(i).c_str());
+    EXPECT_TRUE(blocked()) << "his own failures have washed the block out";
+    EXPECT_TRUE(pass_fail_recent("10.0.0.1", "59999")) << "a name that is not counted could be guessed for ever";
+    pass(1);
+    for (int i = 0; i < 50'000; i++) pass_fail_add("10.1." + std::to_string(i), "bob");
+    EXPECT_FALSE(blocked()) << "the table grows without bound";
 }
 
 TEST_F(Sessions, FriendsAreToldOfComingAndGoingButNotOfEveryChange) {

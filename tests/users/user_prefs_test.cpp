@@ -66,18 +66,18 @@ TEST_F(UserPrefs, TruthAndBounds) {
     }
 }
 
-TEST_F(UserPrefs, NewSiteDefaultsPassByThoseWhoHaveAFile) {
+TEST_F(UserPrefs, NewSiteDefaultsAreOnlyForFutureUsers) {
     constexpr int chose = 1, signed_up = 2, without_file = 3;
     ASSERT_TRUE(user_value_set(chose, "play_sound", "false"));
     ASSERT_TRUE(user_value_set(site_defaults_uid, "page_size", "30"));
     ASSERT_TRUE(user_prefs_copy_defaults(signed_up));
-    EXPECT_EQ(user_value_int(without_file, "page_size"), 30);
+    EXPECT_EQ(user_value_int(without_file, "page_size"), 20);
     ASSERT_TRUE(user_value_set(site_defaults_uid, "page_size", "40"));
 
     for (int pass = 0; pass < 2; pass++, user_pref_cache_clear()) {
         EXPECT_EQ(user_value_int(chose, "page_size"), 20);
         EXPECT_EQ(user_value_int(signed_up, "page_size"), 30);
-        EXPECT_EQ(user_value_int(without_file, "page_size"), 40);
+        EXPECT_EQ(user_value_int(without_file, "page_size"), 20);
     }
 
     pref_set prefs = user_prefs_get(chose);

@@ -197,6 +197,42 @@ TEST(Road, AnUploadLastsForItsRequestAndNoPasswordIsShownOrLogged) {
     EXPECT_FALSE(contains(server.read("log/debug.log"), "sesame"));
 }
 
+TEST(Road, ARequestWithTooManyFieldsOrFilesIsRefusedWhole) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    const auto repeated = [](int times, const std::string& piece) {
+        std::string text;
+        while (times-- > 0) text += piece;
+        return text;
+    };
+    const std::string part = "--B\r\nContent-Disposition: form-data; name=\"a\"",
+                      parts = "multipart/form-data; boundary=B";
+    const std::string field = part + "\r\n\r\nx\r\n", file = part + "; filename=\"a\"\r\n\r\nx\r\n";
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {repeated(10'000, "a=1&"), "text/plain", "<html></html>"},
+        {repeated(10'001, "a=1&"), "text/plain", "too many fields. Maximum allowed is 10000"},
+        {repeated(10'001, field) + "--B--\r\n", parts, "too many fields"},
+        {repeated(1000, file) + "--B--\r\n", parts, "<html></html>"},
+        {repeated(1001, file) + "--B--\r\n", parts, "too many files. Maximum allowed is 1000"},
+    };
+    for (const auto& [body, type, answer] : cases)
+        EXPECT_TRUE(contains(http_exchange(server.port, post_request("/blank.htm", body, "", type)).body, answer))
+            << answer;
+    EXPECT_FALSE(server.exists("work/attach999.tmp"));
+}
+
+TEST(Road, APasswordInAReadOfItsOwnIsNotLogged) {
+    test_server server(every_log_on);
+    ASSERT_TRUE(server.start());
+    const std::string request = post_request("/parlevo", "user=ann&pass=sesame");
+    connection browser = connection::to(server.port);
+    browser.send(request.substr(0, request.find("sesame")));
+    ASSERT_TRUE(server.wait_for("log/tcp_data.log", "user=ann&pass="));
+    browser.send("sesame");
+    EXPECT_EQ(read_reply(browser).status, 200);
+    EXPECT_FALSE(contains(server.read("log/tcp_data.log"), "sesame"));
+}
+
 TEST(Road, AChoiceOfLanguageLivesInItsVisitorsCookieAndNowhereElse) {
     test_server server("languages English,Test");
     server.write("lang/Test.txt", "W:Hello\n:Hallo\n");
