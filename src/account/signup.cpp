@@ -77,7 +77,7 @@ user_result create_account(const Uinf& trial, account_editor editor) {
     if (user_result is_free = signup_name_free(trial); !is_free.ok) return is_free;
     const std::string password = mails_password(editor) ? lib_pass_new() : uinfo_gets(trial, user_text::pass);
     std::optional<ext_auth_silence> until_complete(std::in_place);
-    Uinf* stored = user_create3(uinfo_user(trial), password, false, false);
+    const Uinf* stored = user_create3(uinfo_user(trial), password, false, false);
     if (!stored) return outcome_not_saved();
 
     Uinf user = *stored;
@@ -90,7 +90,8 @@ user_result create_account(const Uinf& trial, account_editor editor) {
         return result;
     }
     until_complete.reset();
-    uinfo_save_to_external_process(nullptr, *stored);
+    user.pass_changed = true;
+    uinfo_save_to_external_process(nullptr, user);
     user_create_finish(*stored);
     if (editor.is_admin) return {true, lang_stringf("The account %s has been created", uinfo_user(user).c_str())};
     if (!mails_password(editor)) return {true, lang_get("Your account has been created. You can log in now")};

@@ -147,7 +147,7 @@ TEST(PasswordByMail, ANewOneProvesTheAddressAndAForgottenOneComesAgain) {
         EXPECT_TRUE(answers(bob.send("cmd_fetch_password", {{"user", name}, {"email", "thief@x.example"}}), "+If the"));
     ASSERT_TRUE(eventually([&] { return relay.mails().size() == 2; }));
     EXPECT_EQ(relay.mails()[1].to, "<ann@x.example>");
-    EXPECT_EQ(relay.mails()[1].from, "<postmaster@test.example>");
+    EXPECT_TRUE(contains(relay.mails()[1].header("From"), "postmaster@test.example"));
     EXPECT_EQ(count_of(server.read("log/users.log"), "Mailed the password"), 1) << "one mail in five minutes";
     EXPECT_TRUE(contains(relay.mails()[1].body(), ann.password));
     EXPECT_FALSE(contains(server.read("log/email_out.log") + server.read("log/debug.log"), ann.password));

@@ -76,7 +76,7 @@ TEST(Usage, AnIntervalTellsWaitingFromWork) {
     lib_sleep_end();
     lib_active_log(collect);
     EXPECT_GE(std::stod(match_of(dir.log("info"), "have slept ([0-9]+\\.[0-9]{9}) seconds").value()), 0.1);
-    EXPECT_TRUE(match_of(printed, "^Been active for [0-9]{1,2}\\..*\n.*blocks.*\nThere are 0 currently open"))
+    EXPECT_TRUE(match_of(printed, "^Been active for [0-9]{1,2}\\..*\nMemory: .*\nThere are 0 currently open"))
         << printed;
 }
 

@@ -114,9 +114,10 @@ TEST(RunningServer, LeavesAReportWhenItCrashes) {
     EXPECT_EQ(server.crash(), 139);
 
     const std::string report = server.read("log/crash.log");
-    EXPECT_TRUE(holds_in_order(report, {"Fatal error running", "Server Crashed", "Ini file values follow:",
-                                        "slave_pass", "Trace log follows:", "valid times=0", "Exception Code=11",
-                                        "End of Trace log", "Been active for", "currently open file(s)", "blocks"}));
+    EXPECT_TRUE(
+        holds_in_order(report, {"Fatal error running", "Server Crashed", "Ini file values follow:", "slave_pass",
+                                "Trace log follows:", "valid times=0", "Exception Code=11", "End of Trace log",
+                                "Been active for", "currently open file(s)", "KB of the heap in use"}));
     EXPECT_FALSE(contains(report + server.read("log/info.log"), "geheim1"));
     EXPECT_EQ(server.read("work/did.crash"), "x");
     EXPECT_EQ(server.read("log/crash.log.valid"), "x");

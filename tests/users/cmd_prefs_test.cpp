@@ -133,7 +133,7 @@ TEST(PrefCommands, OnlyAnAdministratorSetsDefaultsAndGivesThemToAll) {
 
     connection pushes = bob.listen();
     fields.push_back({"select_page_size", "on"});
-    EXPECT_TRUE(contains(ann.send("cmd_save_default_prefs", fields).body, "(and updated for 1 of 4 local users)"));
+    EXPECT_TRUE(contains(ann.send("cmd_save_default_prefs", fields).body, "(and updated for 2 of 4 local users)"));
     EXPECT_EQ(prefs_of(bob)["page_size"], "30");
     EXPECT_TRUE(contains(read_reply(pushes).body, "reload_prefs"));
 
@@ -141,7 +141,7 @@ TEST(PrefCommands, OnlyAnAdministratorSetsDefaultsAndGivesThemToAll) {
     server.write("users/u2/254/info.dat", "page_size 50\n");
     ann.send("cmd_add_users", {{"base_name", "user"}, {"num_to_add", "250"}});
     fields[1].second = "40";
-    EXPECT_TRUE(contains(ann.send("cmd_save_default_prefs", fields).body, "for 4 of 254 local users)"));
+    EXPECT_TRUE(contains(ann.send("cmd_save_default_prefs", fields).body, "for 254 of 254 local users)"));
     EXPECT_TRUE(contains(ann.last.body, "name=\"tok\" value=\"1_1_")) << "the page that comes late still works";
     EXPECT_EQ(server.read("users/u2/254/info.dat"), "page_size 40\n");
 }

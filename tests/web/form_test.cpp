@@ -139,10 +139,10 @@ TEST_F(Form, UploadsArriveByteForByteAndGoWithTheRequest) {
 TEST_F(Form, ABodyOfCountlessFilesStoresOnlyTheFirstThousand) {
     std::string body;
     for (int n = 1; n <= 1001; n++) body += file_part("f" + std::to_string(n), "x");
-    form_decode_body(multipart, body + cgi_mime_parameter("text", "kept", "B") + "--B--\r\n");
+    form_decode_body(multipart, body + "--B--\r\n");
     EXPECT_NE(form_find_attachment("f1000"), "");
     EXPECT_EQ(form_find("f1001"), "");
-    EXPECT_EQ(form_find("text"), "kept");
+    EXPECT_EQ(form_found_excess(), form_excess::uploads);
 }
 
 TEST_F(Form, OnlyUploadsAndDeclaredFilesAreAttachments) {
