@@ -13,16 +13,11 @@ namespace {
 
 // What holds HTML or a script on purpose: the server builds it, and encodes what it puts in.
 const std::set<std::string> markup_variables = {
-    "cmd_post_ok.htm close_stuff",
-    "group_access.htm ugroup_options",
-    "c_users.htm invite_options",
-    "ok.htm message",
-    "okclose.htm close_stuff",
-    "okclose.htm message",
-    "prefs.htm play_sound_name",
-    "prefs_mail.htm ce_options",
-    "prefs_mail.htm ce_values",
-    "update.htm update_code",
+    "cmd_post_ok.htm close_stuff", "group_access.htm ugroup_options",
+    "c_users.htm invite_options",  "ok.htm message",
+    "okclose.htm close_stuff",     "okclose.htm message",
+    "prefs.htm play_sound_name",   "prefs_mail.htm ce_options",
+    "prefs_mail.htm ce_values",    "update.htm update_code",
 };
 
 constexpr std::string_view hostile = "javascript:<x y=\"z\" w='v'>&u=";
@@ -81,7 +76,8 @@ std::vector<std::string> files_below(const std::string& folder) {
 // A request can set none of these, and they hold nothing that a user typed.
 bool is_servers_own(const std::string& name) {
     return name.ends_with("_ref") || name.starts_with("u_") || name.starts_with("ini_") || name.starts_with("num_") ||
-           name == "cb_id" || tpl_list_get(tpl_vars.standard, name) || tpl_list_get(lang_tpl_std_vars(), name);
+           name == "cb_id" || name == "cur_help_dir" || tpl_list_get(tpl_vars.standard, name) ||
+           tpl_list_get(lang_tpl_std_vars(), name);
 }
 
 class ShippedPages : public tpl_site {
