@@ -1,0 +1,94 @@
+#include "discussions/item_search.h"
+
+#include "core/ini.h"
+#include "discussions/item_delete.h"
+#include "discussions/item_fts.h"
+#include "discussions/item_site.h"
+#include "fts/fts_work.h"
+
+namespace {
+
+class ItemSearch : public item_site {
+protected:
+    static constexpr int secret = 4;
+
+    ItemSearch() { EXPECT_TRUE(group_addrec(test_group(secret, " Secret (inner)", {isgroup, isprivate}))); }
+
+    // What the indexer would do.
+    void index() const {
+        item_fts_hand_over();
+        fts_work work = fts_main_init(dir.path(), ini_fts_lookup, [] { return false; });
+        fts_step(work);
+    }
+    static std::string found(item_query query) {
+        query.hid = 1;
+        query.order = search_order::group;
+        if (query.uid == 0) query.uid = carl;
+        if (query.words.empty()) query.words = "quagmire";
+        if (query.count == 0) query.count = 20;
+        std::string places;
+        for (const found_item& each : item_search(query).items)
+            places += std::to_string(each.gid) + ":" + std::to_string(each.item.number) + " ";
+        return places;
+    }
+};
+
+TEST_F(ItemSearch, ShowsOnlyAcceptedArticlesThatHeMaySee) {
+    set("hide_old_articles 14 days");
+    ASSERT_TRUE(member_local(secret, {1, bob, "Bob", ""}, {}, {}));
+    const std::string text = "From: Bob\nSubject: Hello\n\nquagmire";
+    for (const int gid : {open, moderated, secret}) put(gid, text);
+    put(room, text, {.from_hid = 1, .from_uid = bob, .is_signed = true});
+    put(open, text, {.from_hid = 1, .from_uid = bob, .to_hid = 1, .to_uid = ann, .is_article = true});
+    put(open, dated(20) + " quagmire");
+    ASSERT_TRUE(item_del(open, put(open, text)));
+    index();
+
+    EXPECT_EQ(found({}), "1:1 ");
+    EXPECT_EQ(found({.uid = bob}), "1:1 4:1 ");
+    EXPECT_EQ(found({.uid = ann}), "1:1 1:3 4:1 ");
+    EXPECT_EQ(item_search({.hid = 1, .uid = carl, .words = "quagmire", .groups = "Secret*", .count = 0}).num_matches,
+              0);
+    const std::pair<const char*, const char*> exact_names[] = {{"Open", "1:1 "},
+                                                               {"COMP.MISC", "1:1 "},
+                                                               {"comp.misc Open", "1:1 "},
+                                                               {"Open (comp.misc)", "1:1 "},
+                                                               {"Secret (inner)", ""},
+                                                               {"Lounge", ""},
+                                                               {"Op*", ""}};
+    for (const auto& [name, expected] : exact_names)
+        EXPECT_EQ(found({.groups = name, .exact_group = true}), expected) << name;
+    EXPECT_EQ(found({.uid = bob, .groups = "Secret (inner)", .exact_group = true}), "4:1 ");
+    EXPECT_EQ(found({.uid = bob, .groups = "comp"}), "1:1 ");
+}
+
+TEST_F(ItemSearch, FindsWordsWhereTheyAreAskedForAndAfterAnEdit) {
+    put(open, "From: Ángel Ruiz\nSubject: Plans\n\nquagmire");
+    put(open, "From: Bob\nSubject: A quagmire, says Ruiz\n\ntext");
+    put(open, "From: Bob\nSubject: Old\n\ntext");
+    ASSERT_TRUE(item_rewrite(open, 3, "From: Bob\nSubject: New\n\nafterthought"));
+    index();
+    EXPECT_EQ(found({.field = search_field::subject}), "1:2 ");
+    EXPECT_EQ(found({.words = "ángel ruiz", .match_all = true, .field = search_field::author}), "1:1 ");
+    EXPECT_EQ(found({.words = "bob ruiz", .match_all = true, .field = search_field::author}), "");
+    EXPECT_EQ(found({.words = "afterthought"}), "1:3 ");
+
+    const found_items page = item_search({.hid = 1, .uid = bob, .words = "quagmire", .count = 1});
+    EXPECT_TRUE(page.is_more && page.items.size() == 1 && page.num_matches == 2);
+    EXPECT_EQ(found({.from = 1, .count = 1}), "1:1 ");
+}
+
+TEST_F(ItemSearch, RemovalsAreHandedOverOnceADayAndNeverOverAnUnreadList) {
+    ASSERT_TRUE(item_del(open, post(open)));
+    expire_log_check();
+    EXPECT_FALSE(file_exists(dir / "fts/expire.del"));
+    expire_log_do();
+    ASSERT_TRUE(item_del(open, post(open)));
+    expire_log_do();
+    EXPECT_EQ(read_file(dir / "fts/expire.del"), "1 1\n");
+    index();
+    expire_log_check();
+    EXPECT_EQ(read_file(dir / "fts/expire.del"), "1 2\n");
+}
+
+}  // namespace
