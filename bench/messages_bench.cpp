@@ -2,13 +2,8 @@
 // sending cost in a small mailbox and in a large one. Deliveries pass every check and write the default logs of a
 // detached server, and the time includes saving the summaries.
 // Aims: twice SQLite's rate, and at most 1.5 times the cost in the large mailbox. mailbox_bench has the pages.
-#include <sqlite3.h>
-
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <functional>
-#include <utility>
 
 #include "base/lib_misc.h"
 #include "base/lib_time.h"
@@ -16,6 +11,7 @@
 #include "messages/umsg_deliver.h"
 #include "messages/umsg_list.h"
 #include "messages/umsg_summary.h"
+#include "sqlite_peer.h"
 #include "support/data_dir.h"
 #include "users/user_table.h"
 #include "users/users_file.h"
@@ -23,34 +19,8 @@
 namespace {
 
 constexpr int sender = 1, user_count = 1'200;
-constexpr int rounds = 7, page_size = 25;
+constexpr int page_size = 25;
 const std::string text(200, 'x');
-
-void require(bool done, const char* what) {
-    if (done) return;
-    printf("FAILED: %s\n", what);
-    exit(1);
-}
-
-using step = std::function<void(int)>;
-
-// Microseconds for one step of each. They take turns, and the best round counts: others use the machine too.
-std::pair<double, double> side_by_side(int steps, const step& a, const step& b) {
-    const auto time_of = [&](const step& once, int round) {
-        const auto start = std::chrono::steady_clock::now();
-        time_t second = time_now();
-        for (int i = 0; i < steps; i++) {
-            once(round * steps + i);
-            if (i % 100 == 0 && std::exchange(second, time_now()) != time_now()) umsg_idle();
-        }
-        umsg_idle();
-        return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count() / steps;
-    };
-    std::pair best{1e9, 1e9};
-    for (int round = 0; round < rounds; round++)
-        best = {std::min(best.first, time_of(a, round)), std::min(best.second, time_of(b, round))};
-    return best;
-}
 
 void deliver(int uid) {
     umessage_parameters request;
@@ -63,38 +33,6 @@ void deliver(int uid) {
     require(bool(umessage_addf5(request)), "a delivery");
 }
 
-// A table that can do what the store does: find a user's message by its id, and list his messages in order.
-class sqlite_store {
-public:
-    explicit sqlite_store(const std::string& path) {
-        const char* schema =
-            "PRAGMA journal_mode=WAL; PRAGMA synchronous=OFF;"
-            "CREATE TABLE message(id INTEGER PRIMARY KEY, owner INT, from_hid INT, from_uid INT, time INT,"
-            " state INT, from_display TEXT, to_display TEXT, subject TEXT, text TEXT);"
-            "CREATE INDEX by_owner ON message(owner, id);";
-        const char* insert = "INSERT INTO message VALUES(NULL, ?, 1, 1, ?, 0, 'Ann', 'Bob', 'Lunch', ?)";
-        require(sqlite3_open(path.c_str(), &db_) == SQLITE_OK &&
-                    sqlite3_exec(db_, schema, nullptr, nullptr, nullptr) == SQLITE_OK &&
-                    sqlite3_prepare_v2(db_, insert, -1, &insert_, nullptr) == SQLITE_OK,
-                "opening SQLite");
-    }
-    ~sqlite_store() {
-        sqlite3_finalize(insert_);
-        sqlite3_close(db_);
-    }
-
-    void insert(int uid) {
-        sqlite3_bind_int(insert_, 1, uid);
-        sqlite3_bind_int64(insert_, 2, time_now());
-        sqlite3_bind_text(insert_, 3, text.data(), static_cast<int>(text.size()), SQLITE_STATIC);
-        require(sqlite3_step(insert_) == SQLITE_DONE && sqlite3_reset(insert_) == SQLITE_OK, "an insert");
-    }
-
-private:
-    sqlite3* db_ = nullptr;
-    sqlite3_stmt* insert_ = nullptr;
-};
-
 void add_users() {
     uinfo_hash_load();
     for (int uid = 1; uid <= user_count; uid++) {
@@ -106,10 +44,18 @@ void add_users() {
 }
 
 void against_sqlite(const data_dir& dir, const char* what, int first_uid, int recipients) {
-    sqlite_store peer(dir / ("peer" + std::to_string(first_uid) + ".db"));
+    // A table that can do what the store does: find a user's message by its id, and list his messages in order.
+    sqlite_peer peer(dir / ("peer" + std::to_string(first_uid) + ".db"),
+                     "CREATE TABLE message(id INTEGER PRIMARY KEY, owner INT, from_hid INT, from_uid INT, time INT,"
+                     " state INT, from_display TEXT, to_display TEXT, subject TEXT, text TEXT);"
+                     "CREATE INDEX by_owner ON message(owner, id);");
+    sqlite3_stmt* insert = peer.prepare("INSERT INTO message VALUES(NULL, ?, 1, 1, ?, 0, 'Ann', 'Bob', 'Lunch', ?)");
     const auto [ours, theirs] = side_by_side(
         30'000, [&](int i) { deliver(first_uid + i % recipients); },
-        [&](int i) { peer.insert(first_uid + i % recipients); });
+        [&](int i) {
+            peer.run(insert, {first_uid + i % recipients, time_now(), text});
+        },
+        umsg_idle);
     printf("%-44s %9.0f %9.0f %6.2f\n", what, 1e6 / ours, 1e6 / theirs, theirs / ours);
 }
 
@@ -127,7 +73,8 @@ void fill_mailboxes() {
 // Each step is given one of the newest 50 messages.
 void compare(const char* what, int steps, const std::function<void(int uid, int mid)>& once) {
     const auto [a, b] = side_by_side(
-        steps, [&](int i) { once(small, small_count - i % 50); }, [&](int i) { once(large, large_count - i % 50); });
+        steps, [&](int i) { once(small, small_count - i % 50); }, [&](int i) { once(large, large_count - i % 50); },
+        umsg_idle);
     printf("%-44s %9.1f %9.1f %6.2f\n", what, a, b, b / a);
 }
 

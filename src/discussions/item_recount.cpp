@@ -1,5 +1,5 @@
 // What a killed server may have left half done: the head of a bucket, the count and the waiting mark of a group, and
-// the link to its last item. The records themselves are the truth.
+// the links of a thread. The records themselves are the truth.
 #include <algorithm>
 
 #include "discussions/group_index.h"
@@ -15,6 +15,15 @@ struct recount {
     int bucket = 0;         // the next of that group; 0 before its first
 };
 
+// A link to an item whose deletion was not completed leads past it.
+void mend_links(int gid, const idx_item& item) {
+    idx_item mended = item;
+    for (const auto link : {&idx_item::prev, &idx_item::next})
+        if (const std::optional<idx_item> other = idx_read_item2(gid, item.*link); other && !item_is_live(*other))
+            mended.*link = (*other).*link;
+    if (mended != item) (void)idx_write_item(gid, mended);
+}
+
 // A record above the last item is that of a post which was not completed.
 void mend_bucket(const gdat& group, int bucket) {
     std::optional<std::vector<idx_item>> items = idx_read_bucket(group.gid, bucket);
@@ -26,6 +35,7 @@ void mend_bucket(const gdat& group, int bucket) {
             item.length = 0;
             if (idx_write_item(group.gid, item)) continue;
         }
+        mend_links(group.gid, item);
         num_items++;
         newest = std::max(newest, item.date);
     }

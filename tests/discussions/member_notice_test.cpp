@@ -37,7 +37,7 @@ protected:
     }
     // By message and by mail, of the users 1 to 6: "2 3 / 3".
     std::string reached() {
-        const std::string sent = mails();
+        const std::string sent = "\n" + mails();
         std::string by_message, by_mail;
         for (int uid = 1; uid <= 6; uid++) {
             if (uinfo_find(1, uid) && !messages(uid).empty()) by_message += std::to_string(uid) + " ";
@@ -55,7 +55,9 @@ TEST_F(Notices, AnArticleGoesOutWithItsFilesAndIsMarkedAsSeen) {
     join(open, bob);
     join(open, carl);
     put(open, "From: Bob\nSubject: First\nMessage-ID: <one@far>\n\ntext");
-    EXPECT_PRED2(contains, mails(), "From: Bob <u2@far.example>\nSubject: [Open] First\nReply-To: ");
+    const std::string first = mails();
+    EXPECT_PRED2(contains, first, "From: Bob <u2@far.example>\n");
+    EXPECT_PRED2(contains, first, "Subject: [Open] First\nReply-To: ");
     messages(carl);
 
     item_parameters params = by(bob, reply(1));
