@@ -13,11 +13,19 @@ namespace {
 
 // What holds HTML or a script on purpose: the server builds it, and encodes what it puts in.
 const std::set<std::string> markup_variables = {
-    "cmd_post_ok.htm close_stuff", "group_access.htm ugroup_options",
-    "c_users.htm invite_options",  "ok.htm message",
-    "okclose.htm close_stuff",     "okclose.htm message",
-    "prefs.htm play_sound_name",   "prefs_mail.htm ce_options",
-    "prefs_mail.htm ce_values",    "update.htm update_code",
+    "cmd_post_ok.htm close_stuff",  "group_access.htm ugroup_options",
+    "c_users.htm invite_options",   "ok.htm message",
+    "okclose.htm close_stuff",      "okclose.htm message",
+    "prefs.htm play_sound_name",    "prefs_mail.htm ce_options",
+    "prefs_mail.htm ce_values",     "update.htm update_code",
+    "cmd_post_ok.htm close_stuff",  "ft_search.htm f_day_options",
+    "ft_search.htm f_mon_options",  "ft_search.htm f_year_options",
+    "ft_search.htm t_day_options",  "ft_search.htm t_mon_options",
+    "ft_search.htm t_year_options", "group_access.htm ugroup_options",
+    "c_users.htm invite_options",   "ok.htm message",
+    "okclose.htm close_stuff",      "okclose.htm message",
+    "prefs.htm play_sound_name",    "prefs_mail.htm ce_options",
+    "prefs_mail.htm ce_values",     "update.htm update_code",
 };
 
 constexpr std::string_view hostile = "javascript:<x y=\"z\" w='v'>&u=";
