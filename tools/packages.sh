@@ -5,7 +5,7 @@ test_packages="libgtest-dev python3 curl openssl procps util-linux mount"
 browser_packages="chromium-headless-shell fonts-dejavu-core"
 # For tests/peers/. The servers are only unpacked (tests/peers/fetch.sh): installed, they would bring users and
 # services of their own, and each mail server would push out the machine's.
-peer_client_packages="iproute2 suck slrnpull tin"
+peer_client_packages="iproute2 suck slrnpull tin tshark"
 peer_unpacked_packages="inn2 inn2-inews postfix dovecot-core dovecot-pop3d libpython3.11-testsuite prosody lua5.4"
 
 # need_packages NAME...: installs those that are missing; says what to do and fails when it cannot.

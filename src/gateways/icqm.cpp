@@ -163,7 +163,7 @@ std::string icqm_create_email(unsigned number) {
 
 void icqm_init() {
     if (!icq_enabled()) return;
-    const uint32_t server_ip = lib_ip_to_int(icq_login_server.address);
+    const uint32_t server_ip = lib_ip_to_int(icq_login_server.host);
     const int socket = icqm_open_udp_socket(server_ip);
     if (socket < 0) return emsg("ICQ listening failed\n");
     const std::string local_address = tcp_my_ip();

@@ -10,13 +10,12 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "core/tcplib.h"
+
 struct icq_session;
 
 // No public server speaks this version any more, so the address is one that is reserved for examples.
-inline struct {
-    std::string address = "192.0.2.1";
-    int port = 4000;
-} icq_login_server;
+inline host_and_port icq_login_server{"192.0.2.1", 4000};
 
 bool icq_enabled();  // the setting of that name is on, and jabber_gateways_enabled is off
 

@@ -166,7 +166,6 @@ void expire(jabber_to_send lost) {
 }
 
 void jabber_server_pending_connect() {
-    send_pending();
     while (!server_send_pending.empty() && server_send_pending.front().expiry < time_now()) {
         jabber_to_send lost = std::move(server_send_pending.front());
         server_send_pending.pop_front();
@@ -175,6 +174,7 @@ void jabber_server_pending_connect() {
     text_map_nocase<bool> tried;
     for (const jabber_to_send& each : server_send_pending)
         if (tried.emplace(each.host, true).second && !find_outgoing(each.host)) jabber_server_connect(each.host);
+    send_pending();
 }
 
 // ---- Dialback
@@ -341,7 +341,8 @@ void keep_listener() {
     if (port == listener_port) return;
     if (chan* old = chan_find(std::exchange(listener_id, 0))) chan_free(*old);
     listener_port = port;
-    chan* listener = port > 0 ? gateway_listen(chan_class::always, port, jabber_s_listen_read) : nullptr;
+    if (port <= 0) return;
+    chan* listener = gateway_listen(chan_class::always, port, jabber_s_listen_read);
     if (!listener) return emsg("Could not listen on jabber port %d %s\n", port, tcperror());
     listener->on_close = [](chan&) { listener_id = listener_port = 0; };
     listener_id = listener->id;
