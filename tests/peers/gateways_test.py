@@ -80,7 +80,7 @@ class Jabber(PeerTest):
         ann.sees("127.0.0.3 said: Wrong password", "cmd_prefs")
         bob.sees(">Connected<", "cmd_prefs")
 
-        bob.send("r_friends_add", user="777@icq", display="Eve")
+        bob.send("u_friends_add", user="777@icq", display="Eve")
         bob.sees_online("Eve")
         bob.send("u_send_message", to="Eve", message=TEXT + "\x01")
         bob.sees(f"Echo: {TEXT}\ufffd", "read_old_messages")
@@ -119,7 +119,7 @@ class Icq(PeerTest):
         self.udp.bind((self.LOGIN_SERVER, 4000))
         self.udp.settimeout(PATIENCE_S)
         bob = User(self.server("icq_enabled true\nbind_address 127.0.0.1\nremote_server_timeout 1 minute"), "bob")
-        bob.send("r_friends_add", user="777@icq", display="Eve")
+        bob.send("u_friends_add", user="777@icq", display="Eve")
         bob.send("cmd_save_prefs", is_icq_number=1, icq_number=12345, icq_password="pw")
         self.receive(1000)
 
