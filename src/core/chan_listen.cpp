@@ -175,6 +175,10 @@ bool chan_try_listen2(chan& listener, const char* label) {
     return true;
 }
 
+void chan_accept_each(const chan& listener, const std::function<void(int fd)>& take) {
+    for (int count = 0, fd; count < most_accepts_per_pass && (fd = tcp_accept(listener.fd)) >= 0; count++) take(fd);
+}
+
 void chan_listen_read(chan& listener) {
     static long long total = 0;
     dmsg("accept incoming connection\n");

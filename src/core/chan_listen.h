@@ -19,6 +19,9 @@ std::vector<int> chan_parse_ports(int main_port, std::string_view extra_ports);
 // one error for the first failure, info lines for further ones.
 bool chan_try_listen2(chan& listener, const char* label);
 
+// For the read callback of such a listener: the sockets of those who wait, a limited number in one pass.
+void chan_accept_each(const chan& listener, const std::function<void(int fd)>& take);
+
 // Accepts the waiting connections, as far as connections_from and the channel limit allow.
 void chan_listen_read(chan& listener);
 void chan_bad_ip_message_and_close(int fd);

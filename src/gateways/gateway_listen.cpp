@@ -4,12 +4,6 @@
 #include "core/ini.h"
 #include "core/tcplib.h"
 
-namespace {
-
-constexpr int most_accepts_per_pass = 64;
-
-}  // namespace
-
 chan* gateway_listen(chan_class limit, int port, chan_callback on_read) {
     chan* listener = chan_new(limit);
     if (!listener) return nullptr;
@@ -24,10 +18,6 @@ chan* gateway_listen(chan_class limit, int port, chan_callback on_read) {
     chan_set_socket(*listener, fd);
     chan_add(*listener);
     return listener;
-}
-
-void gateway_accept_each(const chan& listener, const std::function<void(int fd)>& take) {
-    for (int count = 0, fd; count < most_accepts_per_pass && (fd = tcp_accept(listener.fd)) >= 0; count++) take(fd);
 }
 
 chan* gateway_admit(const chan& listener, int fd, const char* label) {

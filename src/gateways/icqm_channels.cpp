@@ -53,7 +53,7 @@ void make_direct(chan& c, icq_link link) {
 
 void icqm_listen_read(chan& listener) {
     kalto_set_cmd(str_format("ICQ Accept on port %d", listener.listen_port));
-    gateway_accept_each(listener, [&](int fd) {
+    chan_accept_each(listener, [&](int fd) {
         if (ini_def(setting::connections_from) && !lib_ip_from_match(fd, ini_get(setting::connections_from)))
             gateway_turn_away(fd, "Can't connect from your ip address");
         else if (chan* c = gateway_admit(listener, fd, "New ICQ connection"))

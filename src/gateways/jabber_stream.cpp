@@ -329,7 +329,7 @@ void jabber_s_read(chan& c) {
 
 void jabber_s_listen_read(chan& listener) {
     kalto_set_cmd(str_format("Jabber Server Accept on port %d", listener.listen_port));
-    gateway_accept_each(listener, [&](int fd) {
+    chan_accept_each(listener, [&](int fd) {
         if (chan* c = gateway_admit(listener, fd, "New Connection")) return void(add_stream(*c, false, ""));
         imsg("Rejecting jabber server connection - too many existing connections\n");
         gateway_turn_away(fd, lang_get("Rejecting connection - too many existing connections"));

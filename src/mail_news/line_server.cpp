@@ -6,6 +6,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
+#include "core/chan_listen.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
@@ -15,7 +16,6 @@
 
 namespace {
 
-constexpr int most_accepts_per_pass = 64;  // a flood must leave time for those who are connected
 constexpr size_t waiting_output_bytes = 65536;
 constexpr size_t max_reply_bytes = 500;  // both protocols allow 512 with code and line end
 
@@ -71,8 +71,7 @@ void accept_connections(chan& listener) {
     line_service& service = *std::any_cast<line_service*>(listener.protocol_state);
     kalto_set_cmd(str_format("Accept %s connection on port %d", service.name, listener.listen_port));
     imsg("accept incoming %s connection\n", service.name);
-    for (int fd, count = 0; count < most_accepts_per_pass && (fd = tcp_accept(listener.fd)) >= 0; count++)
-        admit(service, listener.listen_port, fd);
+    chan_accept_each(listener, [&](int fd) { admit(service, listener.listen_port, fd); });
 }
 
 bool takes_lines(const chan& c) {
