@@ -184,9 +184,8 @@ TEST_F(JabberAccount, OnlyWholeAccountsOfThePreferenceCount) {
         {"5||@icq||1|cut of", ""},
         {"4||@icq||1|pw|", ""},
     };
-    set_state(presence_offline);
+    configure("jabber_gateways_enabled false");  // so that nobody is called
     for (const auto& [value, expected] : cases) {
-        configure("jabber_gateways_enabled false");
         user_value_set(bob, "jabber_gateways", value);
         std::string accounts;
         for (const jabber_account& each : jabber_get_user_prefs(bob))

@@ -61,11 +61,11 @@ protected:
     }
 
     // Both streams, verified.
-    void link(bool we_have_called = false) {
+    void link() {
         const std::string id = call();
         theirs->send("<db:result from='gw.test' to='im.test'>K</db:result>");
         heard(*theirs);
-        if (!we_have_called) wait(1);
+        wait(1);
         answer_call();
         ours->send("<db:verify from='gw.test' to='im.test' id='" + id + "' type='valid'/>");
         EXPECT_EQ(receive_until(*theirs, "/>"), "<db:result to='gw.test' from='im.test' type='valid'/>");

@@ -96,16 +96,19 @@ class Jabber(PeerTest):
 
 class Icq(PeerTest):
     LOGIN_SERVER = "192.0.2.1"
+    next_numbers = ()  # of the session's first ten packets
 
     def receive(self, command):
-        """The next such packet's sequence number and text, as tshark finds them."""
+        """The next such packet's text, as tshark finds it."""
         while True:
             datagram, self.client = self.udp.recvfrom(600)
+            for seq1 in self.next_numbers:  # at once: on a busy machine tshark takes longer than a sender waits
+                self.tell(10, seq1=seq1 & 0xFFFF)
             fields = self.shell("text2pcap -q -u 5000,4000 - p.pcap >&2 && tshark -n -r p.pcap -T fields -e icq.client_cmd"
                                 " -e icq.sessionid -e icq.seqnum1 -e icq.msg", self.home, f"0000 {datagram.hex(' ')}\n".encode())
             its_command, session, seq1, text = fields.decode().rstrip("\n").split("\t")
             self.session = int(session, 0)
-            self.tell(10, seq1=int(seq1, 0))
+            self.next_numbers = self.next_numbers or range(int(seq1, 0), int(seq1, 0) + 10)
             if int(its_command, 0) == command:
                 return text
 
