@@ -77,10 +77,17 @@
     const fields = new FormData(form);
     fields.set("message", text);
     fields.delete("attach");
-    if (!attached) return { text, send: () => ask(form.action, [...fields], "#say") };
-    fields.set("attach", attached);
-    const send = () => ask(form.action, fields, "#say");
-    return { text, echo: `${text}\n${attached.name}`.trim(), send, restore: () => attach(attached) };
+    if (attached) fields.set("attach", attached);
+    const recipient = byId("whisper").lastChild.textContent;
+    return {
+      text,
+      echo: attached ? `${text}\n${attached.name}`.trim() : text,
+      send: () => ask(form.action, attached ? fields : [...fields], "#say"),
+      restore() {
+        if (attached) attach(attached);
+        if (fields.get("sendto")) whisperTo(fields.get("sendto"), recipient);
+      },
+    };
   }
 
   if (box) {

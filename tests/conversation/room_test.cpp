@@ -28,7 +28,7 @@ protected:
     }
 
     static std::string without_time(const std::string& lines) {
-        const std::optional<std::string> time = match_of(lines, "[0-9]+\\\\c[0-9][0-9][^ \r]*( ?[aApP][mM])?");
+        const std::optional<std::string> time = match_of(lines, "[0-9]+.c[0-9]+ [ap]m");
         return time ? str_replace(lines, *time, "TIME") : lines;
     }
 };
@@ -118,7 +118,7 @@ TEST_F(Room, AnAcceptedLineComesToAllWithItsFileAndABanEndsThePushes) {
     in_room(ann, "chat_delete", {{"mid", "3"}});
     EXPECT_LACKS(in_room(cid, "cmd_chat_data"), "rubbish");
 
-    in_room(ann, "group_ban_user", {{"uid", "2"}});
+    in_room(ann, "group_ban_user", {{"user_hid", "1"}, {"user_uid", "2"}});
     say(ann, "he is gone");
     EXPECT_LACKS(bobs.all(), "he is gone");
     EXPECT_LACKS(in_room(ann, "cmd_chat_data"), ":bob:Bob");
@@ -179,7 +179,12 @@ TEST_F(Room, EachRefusalHasItsReason) {
     EXPECT_HAS(in_room(dan, "chat_list"), "Only 2 users are allowed");
     EXPECT_HAS(in_room(bob, "cmd_chat_data"), "result success");
 
+    pushes bobs = listen(bob);
     in_room(ann, "r_newchat", {{"title", "Lounge"}, {"isprivate", "on"}});
+    say(ann, "among ourselves");
+    EXPECT_EQ(bobs.all(), "");
+    bobs.send("cmd_nochanges", {{"gid", "1"}});
+    EXPECT_EQ(count_of(in_room(ann, "cmd_chat_data"), "useri"), 1);
     for (const char* command :
          {"chat_list", "cmd_chat_items", "cmd_chat_refresh", "cmd_chat_data", "cmd_changes", "cmd_chat_say",
           "cmd_chat_menu", "cmd_chat_users", "cmd_chat_idle", "chat_invite", "web_chat_invite", "chat_delete"})
@@ -243,7 +248,6 @@ TEST_F(Room, AnInvitationReachesClientsBrowsersAndOtherServers) {
     EXPECT_HAS(invite("1", "4"), "Invitation Failed (Recipient already has a request waiting)");
     EXPECT_HAS(dan.send("r_popup_sub").body, "Ann invites you to A:B");
 
-    cid.send("u_ignore_add", {{"hid", "1"}, {"uid", "1"}});
     in_room(bob, "cmd_chat_data");
     EXPECT_HAS(invite("1", "2"), "(That recipient is already present)");
     cid.logout();
@@ -263,6 +267,24 @@ TEST_F(Room, AnInvitationReachesClientsBrowsersAndOtherServers) {
     EXPECT_HAS(read_reply(updates).body, "chat_invite 50:2:7:Club:Far:\r\nHOST_DATA 2:far.example:");
     bob.send("cmd_chat_leave", {{"hid", "2"}, {"gid", "7"}});
     EXPECT_HAS(peer_answers("1 ok\r\n"), "gid=7&uid=2");
+}
+
+TEST_F(Room, AnInvitationToAUserGroupCountsThoseWhomItReaches) {
+    ASSERT_TRUE(open_room());
+    bob.send("cmd_ugroup_save", {{"ugid", "0"},
+                                 {"ugroup_name", "Sales"},
+                                 {"mv_1", "1:1:011000000:Ann"},
+                                 {"mv_2", "1:3:011000000:Cid"},
+                                 {"mv_3", "1:4:011000000:Dan"}});
+    const auto invite = [&](test_user& from, const char* hid) {
+        return in_room(from, "chat_invite", {{"hid", hid}, {"uid", "1"}, {"is_ugroup", "1"}});
+    };
+    EXPECT_HAS(invite(bob, "1"), "Invited 3 online users");
+    cid.send("u_ignore_add", {{"hid", "1"}, {"uid", "2"}});
+    in_room(ann, "cmd_chat_data");
+    EXPECT_HAS(invite(bob, "1"), "Invited 1 online user\r");
+    EXPECT_HAS(invite(bob, "2"), "You are not allowed to send to that user group") << "the id is another server's";
+    EXPECT_HAS(invite(cid, "1"), "You are not allowed to send to that user group");
 }
 
 TEST_F(Room, ItsFormMakesOnlyRoomsAndItsCommandsLeaveDiscussionsAlone) {
