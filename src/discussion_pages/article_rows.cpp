@@ -86,8 +86,8 @@ public:
             return row.item.number == open_.number || !item_is_accepted(row.item);
         };
         const bool unfolds = all_open_ || std::any_of(starter + 1, end, wants_showing);
-        const place first_unread = std::find_if(starter, end, [&](const thread_node& row) { return is_unread(row); });
-        const auto unread = std::count_if(starter + 1, end, [&](const thread_node& row) { return is_unread(row); });
+        const place first_unread = std::find_if(starter, end, article_is_new);
+        const auto unread = std::count_if(starter + 1, end, article_is_new);
         const bool is_whole = threaded_ && (starter->item.next > 0 || starter->item.prev > 0);
 
         std::string address = is_whole ? article_thread_ref(list_.view, starter->item.number)
@@ -106,8 +106,6 @@ public:
     }
 
 private:
-    bool is_unread(const thread_node& row) const { return !row.read && list_.scan.query.viewer.uid > 0; }
-
     void show_row(const thread_node& row, const std::string& address, bool has_unread_replies) const {
         const idx_item& item = row.item;
         const double average = shows_ratings_ ? item_get_rating(item) : -1;
@@ -117,7 +115,7 @@ private:
         tpl_set("row_subject", row.file ? row.file->name : article_subject(item));
         tpl_set("row_author", article_author(item));
         tpl_set("row_time", msg_short_when(item.date));
-        tpl_set_on("row_is_unread", is_unread(row) || has_unread_replies);
+        tpl_set_on("row_is_unread", article_is_new(row) || has_unread_replies);
         tpl_set_on("row_is_open", item.number == open_.number || (row.depth == 0 && row.thread_id == open_.thread_id));
         tpl_set_on("row_waits", !item_is_accepted(item));
         tpl_set_on("row_has_files", !item.fids.empty());
@@ -173,4 +171,8 @@ std::string article_subject(const idx_item& item) {
 
 int article_indent(const thread_node& row) {
     return std::min(row.depth, max_indent);
+}
+
+bool article_is_new(const thread_node& row) {
+    return !row.read && !cmd_is_visitor() && !item_is_from(row.item, cmd_cur_hid(), cmd_cur_uid());
 }

@@ -126,7 +126,7 @@ void show_post(const article_view& view, const thread_node& row, bool in_full) {
     tpl_set("post_author", article_author(item));
     tpl_set("post_time", msg_when(item.date));
     tpl_set_on("post_is_gone", !item_is_live(item));
-    tpl_set_on("post_is_new", !row.read && !cmd_is_visitor());
+    tpl_set_on("post_is_new", article_is_new(row));
     tpl_set_on("post_is_in_full", in_full);
     tpl_set_on("post_waits", !item_is_accepted(item));
     tpl_set_if("post_stars", average > 0, cmd_rating_name(average));
