@@ -28,7 +28,7 @@ TEST(GroupForm, RefusesWhatCannotBeAndGivesBackWhatWasTyped) {
               "result failure\r\nmessage Group changes failed - Sorry, that group name already exists\r\n");
     EXPECT_EQ(site.probe(site.bob, "r_members", {{"title", "By its members"}},
                          "||group||:||begin_line||||user_display||||c_mod_checked||||end_line||"),
-              "By its members:bobchecked");
+              "By its members:Bobchecked");
 }
 
 TEST(GroupForm, KeepsTheRestrictionToAUserGroup) {
@@ -147,11 +147,12 @@ TEST(Subscriptions, ANewNameDoesNotOpenAGroupThatHasBeenClosed) {
 TEST(Members, NobodyGivesOrTakesMoreThanHeHas) {
     group_site site("members_page_size 2\n");
     ASSERT_TRUE(site.start());
+    site.bob.send("r_setuser", {{"display", "Bob"}, {"email", "bob@test.example"}});
     const std::string gid = site.create(site.bob, "Club");
     const auto members = [&](const form_fields& fields = {}) {
         return site.dan.send("r_members", form_fields{{"gid", gid}} + fields).body;
     };
-    const std::string owner = "result success\r\ngmem 1:2:bob::bob:0:0:1:1:1:1:0:0:\r\n";
+    const std::string owner = "result success\r\ngmem 1:2:Bob::bob:0:0:1:1:1:1:0:0:\r\n";
     site.set_member(site.bob, gid, site.cid, {"add", "post"});
 
     site.set_member(site.cid, gid, site.bob, {"ban"});

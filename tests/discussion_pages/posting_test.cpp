@@ -30,7 +30,7 @@ TEST(Posting, StoresAHeadThatMailAndNewsCanUse) {
     EXPECT_HAS(site.bob.send("r_post", {{"gid", gid}, {"subject", "Hello"}, {"message", "Hi"}}).body,
                "Article Successfully Posted");
     const std::regex stored(
-        "#item {7}1 len +\\d+\nFrom: bob.*\nSubject: Hello\nDate: .*\nMessage-ID: <1_1_1@example.test>\n\nHi\n\\s*");
+        "#item {7}1 len +\\d+\nFrom: Bob\nSubject: Hello\nDate: .*\nMessage-ID: <1_1_1@example.test>\n\nHi\n[^]*");
     EXPECT_TRUE(std::regex_match(site.server.read("items/1/i_100.itm"), stored))
         << site.server.read("items/1/i_100.itm");
 
@@ -61,7 +61,7 @@ TEST(Posting, KeepsToItsLimits) {
     };
     for (const auto& [fields, answer] : cases) EXPECT_EQ(site.post(site.bob, gid, "Subject", fields), answer);
     EXPECT_TRUE(
-        site.probe(site.cid, "group_item", article(gid, 3), "||h_subject||/||h_from||").starts_with("x From: ann/bob"));
+        site.probe(site.cid, "group_item", article(gid, 3), "||h_subject||/||h_from||").starts_with("x From: ann/Bob"));
 
     EXPECT_HAS(site.post_files(site.bob, gid, {"AB"}), "Successfully");
     EXPECT_HAS(site.post_files(site.bob, gid, std::vector<std::string>(11, "ABC")),
@@ -106,7 +106,7 @@ TEST(Posting, AReplyQuotesAndAnEditKeepsTheHead) {
     EXPECT_EQ(site.post(site.ann, gid, "Milk\nFrom: cid", edit), "1");
     EXPECT_EQ(site.listed(site.cid, gid, {{"show_read_items_no", "1"}, {"search_string", "milk"}}), "1 ");
     EXPECT_EQ(site.probe(site.cid, "group_item", article(gid, 1), head), before);
-    EXPECT_HAS(site.cid.send("group_item", article(gid, 1)).body, "** Article edited by ann on ");
+    EXPECT_HAS(site.cid.send("group_item", article(gid, 1)).body, "** Article edited by Ann on ");
 }
 
 TEST(Posting, ADraftKeepsItsFileUntilItIsPosted) {

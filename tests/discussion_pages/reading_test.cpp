@@ -1,6 +1,7 @@
 // Lists, articles, threads and their stars.
 #include "discussion_pages/cmd_group_lib.h"
 #include "discussion_pages/group_site.h"
+#include "support/group_fixture.h"
 
 namespace {
 
@@ -122,6 +123,18 @@ TEST(Thread, IsShownWholeFromAnyOfItsArticlesAndWalkedInTheOrderOfPosting) {
     EXPECT_EQ(site.probe(site.bob, "group_item", article(gid, 5), place), "5: - ");
 }
 
+TEST(Articles, OldOnesAreLeftToThoseWhoManageTheGroup) {
+    group_site site("hide_old_articles 1 second\n");
+    ASSERT_TRUE(site.start());
+    const std::string gid = site.create(site.bob, "General");
+    site.post_files(site.cid, gid, {"ABCDE"});
+    ASSERT_TRUE(eventually([&] { return site.listed(site.cid, gid).empty(); }));
+    for (const char* command : {"group_item", "cmd_reply"})
+        EXPECT_HAS(site.cid.send(command, article(gid, 1)).body, "That article is too old for you to view");
+    EXPECT_NE(site.cid.send("cmd_read_file", {{"gid", gid}, {"fid", "1"}}).body, "ABCDE");
+    EXPECT_EQ(site.listed(site.bob, gid), "1 ");
+}
+
 TEST(DesktopClient, GetsListsAndArticlesAsLinesAndMarksThemItself) {
     group_site site;
     ASSERT_TRUE(site.start());
@@ -152,11 +165,11 @@ TEST(DesktopClient, GetsListsAndArticlesAsLinesAndMarksThemItself) {
 
 TEST(Pages, NothingThatPeopleTypedBecomesATag) {
     group_site site("direct_discussion_group_access true\n");
+    const std::string hostile = "\"'><x y>", gid = "1";
+    write_groups(site.server.dir(), {test_group(1, "<x>.news T" + hostile, {group_flag::isgroup, group_flag::isnntp})});
+    site.server.write("items/1/intro.dat", hostile);
     ASSERT_TRUE(site.start());
-    const std::string hostile = "\"'><x y>";
-    const std::string gid = site.create(site.bob, "T" + hostile, {{"defaultpost", "on"}, {"intro", hostile}});
-    ASSERT_EQ(gid, "1");
-    site.bob.send("r_members_set", {{"gid", gid},
+    site.ann.send("r_members_set", {{"gid", gid},
                                     {"c_i_0", "1"},
                                     {"c_hid_0", "1"},
                                     {"c_uid_0", "2"},

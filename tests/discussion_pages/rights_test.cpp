@@ -154,7 +154,8 @@ TEST_F(Rights, NobodyReadsOrChangesWhatHeMayNot) {
             for (const char* version : {"", desktop_client}) {
                 const std::string answer = run(each, gid, who, version);
                 // His own list of groups names one from which he has been banned.
-                if (who != banned || !str_contains(each.command, "cmd_sub")) EXPECT_LACKS(answer, secret);
+                if (who == banned && str_contains(each.command, "cmd_sub")) continue;
+                EXPECT_LACKS(answer, secret);
             }
             EXPECT_TRUE(state(gid, who) == before);
         }
