@@ -29,10 +29,10 @@ TEST(Posting, StoresAHeadThatMailAndNewsCanUse) {
     const std::string gid = site.create(site.ann, "General");
     EXPECT_HAS(site.bob.send("r_post", {{"gid", gid}, {"subject", "Hello"}, {"message", "Hi"}}).body,
                "Article Successfully Posted");
-    const std::regex stored(
-        "#item {7}1 len +\\d+\nFrom: Bob\nSubject: Hello\nDate: .*\nMessage-ID: <1_1_1@example.test>\n\nHi\n[^]*");
-    EXPECT_TRUE(std::regex_match(site.server.read("items/1/i_100.itm"), stored))
-        << site.server.read("items/1/i_100.itm");
+    const std::string stored = site.server.read("items/1/i_100.itm");
+    const std::regex start(
+        "^#item {8}1 len [ 0-9]{8}\nFrom: Bob\nSubject: Hello\nDate: .*\nMessage-ID: <1_1_1@example.test>\n\nHi\n");
+    EXPECT_TRUE(std::regex_search(stored, start)) << stored;
 
     const std::string news =
         site.create(site.ann, "News", {{"defaultpost", "on"}, {"usenet", "local.news"}, {"isnntp", "on"}});
