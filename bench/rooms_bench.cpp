@@ -87,9 +87,8 @@ public:
                        std::to_string(port_) +
                        "\n[Limits]\nMaxConnectionsIP = 0\nMaxPenaltyTime = 0\nPingTimeout = 3600\n"
                        "[Options]\nDNS = no\nIdent = no\nPAM = no\n");
-        const char* program = std::getenv("NGIRCD");
-        running_ = std::make_unique<process>(
-            std::vector<std::string>{program ? program : "/usr/sbin/ngircd", "-n", "-f", dir_ / "ngircd.conf"});
+        running_ =
+            std::make_unique<process>(std::vector<std::string>{"/usr/sbin/ngircd", "-n", "-f", dir_ / "ngircd.conf"});
         eventually([&] { return !running_->running() || connection::to(port_); });
         if (!running_->running()) throw std::runtime_error("ngircd did not start: " + running_->output());
     }
