@@ -7,7 +7,7 @@ return [...document.querySelectorAll("nav a, button, .button, summary, label, h1
   .map((each) => each.innerText);"""
 
 PAGES = ("read_old_messages", "send_message_to", "show_msg&mid=1", "cmd_friends", "user_list&uid=2", "cmd_prefs",
-         "cmd_default_prefs_new", "cmd_manager_commands")
+         "cmd_default_prefs_new", "cmd_manager_commands", "cmd_newchat", "chat_list&gid=1", "u_talk&hid=1&uid=1")
 
 
 class Languages(BrowserTest):
@@ -18,6 +18,7 @@ class Languages(BrowserTest):
         ann = self.user("ann")
         self.server.sign_up("bob")
         self.server.post(cmd="u_send_message", tok=ann.token(), to="bob", message="Hello")
+        self.server.post(cmd="r_newchat", tok=ann.token(), title="Hall")
         settings = "Settings"
         for language, translated in (("Español(Spanish)", "Ajustes"), ("Deutsch(German)", "Einstellungen")):
             ann.go(settings)
