@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <memory>
 #include <utility>
 
 #include "admin/admin_rights.h"
@@ -22,6 +23,7 @@
 #include "core/vars.h"
 #include "discussions/item_fts.h"
 #include "federation/master.h"
+#include "mail_news/pull.h"
 #include "users/pgroups.h"
 #include "users/user_create.h"
 #include "users/user_import.h"
@@ -34,10 +36,12 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/turns.h"
 
 namespace {
 
 constexpr int console_help_width = 49;
+constexpr int users_between_clock_checks = 20;
 
 void show_manager_commands() {
     tpl_set_callback(config_cb_msg);
@@ -103,6 +107,15 @@ void cmd_daily_now() {
                  "11,296 milliseconds' when daily operations have completed.");
 }
 
+void cmd_pull_renumber() {
+    imsg("Renumbering pull articles\n");
+    cmd_ok(true,
+           "Starting now... (check error.log for completion) , For each NNTP group, the most recent article number "
+           "will be recorded, and future articles will be renumbered from that.");
+    pull_set_renumber_now();
+    pull_start();
+}
+
 void cmd_fts_index_all() {
     imsg("cmd_fts_index_all\n");
     if (!ini_true(setting::fts_enabled)) return cmd_ok_lang(false, "Full Text Searching is not enabled on this server");
@@ -130,14 +143,26 @@ void cmd_default_word_replacements() {
     cmd_ok(true, cur.is_admin_cmd || cur.is_zelvik_client ? "" : "Changes Saved");  // a page must say something
 }
 
+// A line of users.dat for each user, so on a large site it takes turns. A direct command cannot wait for those.
 void cmd_default_permissions() {
-    const auto fails = [](Uinf& user) {
+    const auto failures = std::make_shared<int>(0);
+    const auto move_user = [failures](Uinf& user) {
         dmsg("setting1 user %d\n", user.uid);
         uinfo_seti(user, user_int::permissions, default_pgroup());
-        return !uinfo_save2(user);
+        *failures += !uinfo_save2(user);
+        return true;
     };
-    const int failures = user_for_each_local(fails, true);
-    cmd_ok(failures == 0, failures == 0 ? "Done" : str_format("Failed to save %d users", failures));
+    const turn_work work = [move_user, next_uid = 1](const turn& now) mutable {
+        do next_uid = user_for_each_local(move_user, true, next_uid, users_between_clock_checks);
+        while (next_uid > 0 && !now.is_over());
+        return next_uid > 0;
+    };
+    const auto answer = [failures] {
+        cmd_ok(*failures == 0, *failures == 0 ? "Done" : str_format("Failed to save %d users", *failures));
+    };
+    if (cur.chan) return cmd_change_in_turns(*cur.chan, work, answer);
+    work(turn());
+    answer();
 }
 
 void cmd_apply_all_friends() {

@@ -23,7 +23,3 @@ bool install_startup_remove() {
 bool check_dir_changes(const std::string&, const std::string&, const std::string&, int, int, bool) {
     tool_not_built("the listing of template changes");
 }
-
-void cmd_pull_renumber() {
-    command_not_built("the news pull");
-}

@@ -4,7 +4,6 @@
 
 #include <string>
 
-// Installer
 bool install_do();  // true when this process is to go on and become the server
 bool install_do_fast(const std::string& a, const std::string& b, const std::string& c);
 bool install_uninstall(bool unasked, const std::string& expected_path);
@@ -13,6 +12,3 @@ bool install_startup_add();
 bool install_startup_remove();
 bool check_dir_changes(const std::string& old_dir, const std::string& new_dir, const std::string& changes_file,
                        int match_lines, int look_ahead, bool from_command_line);
-
-// Rows of the manager commands (admin/cmd_manager.h)
-void cmd_pull_renumber();

@@ -111,14 +111,18 @@ TEST_F(People, AnAccountIsFoundChangedAndDeleted) {
     EXPECT_FALSE(contains(after, "&uid=2\"") || bob.login());
 }
 
-// Such a search is parked and resumed, and must then still be the console's.
-TEST_F(People, TheConsolesListOfManyUsersLinksBackToTheConsole) {
+// Such requests are parked and resumed, and must then still be the console's.
+TEST_F(People, WorkOnManyUsersIsAnsweredAsTheConsoles) {
     ASSERT_TRUE(
         contains(send({{"cmd", "cmd_add_users"}, {"num_to_add", "5000"}, {"base_name", "many"}}), "Created 5000"));
     const std::string list = show("cmd=cmd_admin_user_manage");
     EXPECT_TRUE(contains(list, "role=\"search\" action=\"/admin\"") &&
                 contains(list, "href=\"/admin?&amp;cmd=cmd_slaves\""));
     EXPECT_TRUE(contains(list, "admin?cmd=r_search_user_down"));
+
+    save_groups({{"c_default_2", "on"}});
+    EXPECT_EQ(send({{"cmd", "cmd_default_permissions"}}), "+OK Done\n");
+    EXPECT_EQ(count_of(show("cmd=cmd_list_users"), "Restricted Users"), 5002);
 }
 
 TEST_F(People, OnlyTheTickedGroupsOfThisServerAreDeleted) {

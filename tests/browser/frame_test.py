@@ -113,7 +113,7 @@ class WideOnly(BrowserTest):
     def test_every_picture_and_sound_is_one_to_a_browser(self):
         visitor = self.visitor()
         visitor.open()
-        for files, kind in (("img/*", "Image"), ("sounds/*.wav", "Audio")):
+        for files, kind in (("img/**/*.*", "Image"), ("sounds/*.wav", "Audio")):
             addresses = [f"/{file.relative_to(self.server.dir)}" for file in self.server.dir.glob(files)]
             self.assertEqual(visitor.script(LOAD_EACH, addresses, kind), addresses)
 

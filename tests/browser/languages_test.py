@@ -7,7 +7,8 @@ return [...document.querySelectorAll("nav a, button, .button, summary, label, h1
   .map((each) => each.innerText);"""
 
 PAGES = ("read_old_messages", "send_message_to", "show_msg&mid=1", "cmd_friends", "user_list&uid=2", "cmd_prefs",
-         "cmd_default_prefs_new", "cmd_manager_commands", "cmd_newchat", "chat_list&gid=1", "u_talk&hid=1&uid=1")
+         "cmd_default_prefs_new", "cmd_manager_commands", "cmd_newchat", "chat_list&gid=1", "u_talk&hid=1&uid=1",
+         "cmd_main_config", "cmd_get_permissions", "cmd_admin_groups", "cmd_admin_user_manage", "cmd_admin_logs", "cmd_slaves")
 
 
 class Languages(BrowserTest):
