@@ -12,6 +12,7 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "core/ini.h"
+#include "hosts/hosts.h"
 #include "users/friends.h"
 #include "users/online.h"
 #include "users/user_table.h"
@@ -65,6 +66,7 @@ void show_rows(std::span<const found_user> users, bool as_admin) {
         tpl_set_on("name_differs",
                    !user.name.empty() && user.name != user.display && !equal_nocase(user.name, user.user));
         tpl_set("email", user.email);
+        tpl_set("other_server", user.hid == host_id() ? "" : hosts_getname(user.hid));
         tpl_set_int("state", user.state);
         tpl_set("state_name", user_state_string(user.state));
         tpl_set("pgroup", record ? cmd_pgroup_text(*record) : "");

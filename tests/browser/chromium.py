@@ -102,7 +102,8 @@ class Window:
     def __init__(self, browser, width, height, scroll_bars):
         self.errors = []  # of scripts and of files, as the console would show them
         self.questions_due = 0  # so many are answered with yes; one more is an error
-        self._browser, self._loading = browser, set()
+        self.foreign = {}  # while a frame shows a page of another server: what makes a script run in there
+        self._browser, self._loading, self._origin = browser, set(), None
         self._context = browser.call("Target.createBrowserContext")
         target = browser.call("Target.createTarget", url="about:blank", **self._context)
         self._session = browser.call("Target.attachToTarget", flatten=True, **target)["sessionId"]
@@ -129,6 +130,14 @@ class Window:
                 self._loading.discard(about["frameId"])
             case "Page.frameNavigated", {"frame": frame} if "parentId" not in frame:
                 self._loading &= {frame["id"]}  # the frames of the former page are gone
+                self._origin = frame["securityOrigin"]
+            case "Runtime.executionContextCreated", {"context": {"origin": origin, "auxData": {"isDefault": True}}}:
+                if origin.startswith("http") and origin != self._origin:
+                    self.foreign = {"contextId": about["context"]["id"]}
+            case "Runtime.executionContextDestroyed", _ if about["executionContextId"] in self.foreign.values():
+                self.foreign = {}
+            case "Runtime.executionContextsCleared", _:
+                self.foreign = {}
             case "Page.javascriptDialogOpening", _:
                 self._answer_dialog(about)
             case "Log.entryAdded", {"entry": {"level": "error"} as entry}:
@@ -159,12 +168,13 @@ class Window:
             raise BrowserError(self._described(answer["exceptionDetails"]))
         return answer["result"]
 
-    def value_of(self, expression):
-        return self.run("Runtime.evaluate", expression=expression, returnByValue=True, awaitPromise=True).get("value")
+    def value_of(self, expression, **where):
+        found = self.run("Runtime.evaluate", expression=expression, returnByValue=True, awaitPromise=True, **where)
+        return found.get("value")
 
-    def element_of(self, expression):
-        found = self.run("Runtime.evaluate", expression=expression).get("objectId")
-        return found and Element(self, found)
+    def element_of(self, expression, **where):
+        found = self.run("Runtime.evaluate", expression=expression, **where).get("objectId")
+        return found and Element(self, found, where)
 
     def settle(self):
         # By the time a script has answered, the page has told of all that it began before.
@@ -228,22 +238,24 @@ for (let frame = view.frameElement; frame; frame = frame.ownerDocument.defaultVi
   x += frame.getBoundingClientRect().x + frame.clientLeft;
   y += frame.getBoundingClientRect().y + frame.clientTop;
 }
-top.aim = new AbortController();
+const aim = ((view.frameElement ? top : view).aim = new AbortController());
 view.addEventListener("click", (event) => {
-  if (this.contains(event.target)) return top.aim.abort();
+  if (this.contains(event.target)) return aim.abort();
   event.preventDefault();
   event.stopImmediatePropagation();
-}, {capture: true, signal: top.aim.signal});
+}, {capture: true, signal: aim.signal});
 return {x, y};"""
 
-HAS_MISSED = "[top.aim?.signal.aborted === false, top.aim?.abort()][0]"
+HAS_MISSED = "[window.aim?.signal.aborted === false, window.aim?.abort()][0]"
+
+STAGE_CORNER = "document.querySelector('.stage iframe').getBoundingClientRect().toJSON()"
 
 
 class Element:
     """Once its page has replaced it, all that is asked of it ends in a BrowserError."""
 
-    def __init__(self, window, identity):
-        self._window, self._identity = window, identity
+    def __init__(self, window, identity, where):
+        self._window, self._identity, self._where = window, identity, where
 
     def script(self, text, *arguments):
         """With the element as `this`."""
@@ -260,10 +272,14 @@ class Element:
     def click(self):
         """With the mouse. True, or a BrowserError when nothing was clicked."""
         place = self.script(AIM)
+        if self._where:  # a page of another server cannot see its frame
+            corner = self._window.value_of(STAGE_CORNER)
+            place = {axis: place[axis] + corner[axis] for axis in place}
         for event in ("mousePressed", "mouseReleased"):
             self._window.call("Input.dispatchMouseEvent", type=event, button="left", clickCount=1, **place)
         self._window.settle()
-        if eventually(lambda: [self._window.value_of(HAS_MISSED)], "The page is gone")[0]:
+        if eventually(lambda: [self._window.value_of(HAS_MISSED, **(self._where and self._window.foreign))],
+                      "The page is gone")[0]:
             raise BrowserError("it has moved from under the mouse")
         return True
 

@@ -40,7 +40,7 @@ SCREENS = {390: 760, 1280: 760}  # width: height
 
 # The frame moves the focus once both it and its page have loaded.
 WHEN_LOADED = """
-if ([window, top].some((view) => view.document.readyState !== "complete") || location.href === "about:blank") return;"""
+if ([window, frameElement ? top : window].some((view) => view.document.readyState !== "complete") || location.href === "about:blank") return;"""
 
 VALUE = "return /checkbox|radio/.test(this.type) ? this.checked : this.value"
 
@@ -71,9 +71,10 @@ function faults(view) {
     .map((box) => `${box.className || "the page"} is ${box.scrollWidth} pixels wide in ${box.clientWidth}`);
   const leftOver = page.body?.innerText.match(/\\|\\|\\w+\\|\\||\\$\\$.+\\$\\$|Unable to read \\(.*/);
   if (leftOver) found.push("shows " + leftOver[0]);
-  return found.map((fault) => `${page.title}: ${fault}`).concat(...Array.from(view, faults));
+  return found.map((fault) => `${page.title}: ${fault}`)
+    .concat(...[...page.querySelectorAll("iframe")].map((frame) => frame.contentDocument ? faults(frame.contentWindow) : []));
 }
-return faults(top);"""
+return faults(frameElement ? top : window);"""
 
 
 class Page:
@@ -87,9 +88,12 @@ class Page:
         view = "window" if self._outer else "(document.querySelector('.stage iframe')?.contentWindow ?? window)"
         return f"{view}.Function({json.dumps(text)})(...{json.dumps(arguments)})"
 
+    def _where(self):
+        return {} if self._outer else self.driver.foreign
+
     def script(self, text, *arguments):
         """Runs in this document, as the body of a function. Arguments and result are what JSON can hold."""
-        return self.driver.value_of(self._expression(text, arguments))
+        return self.driver.value_of(self._expression(text, arguments), **self._where())
 
     def text(self):
         return self.script("return document.body.innerText")
@@ -101,7 +105,7 @@ class Page:
         return self.script(WHEN_LOADED + text)
 
     def _element(self, search, argument):
-        return self.driver.element_of(self._expression(WHEN_LOADED + search, [argument]))
+        return self.driver.element_of(self._expression(WHEN_LOADED + search, [argument]), **self._where())
 
     def _act(self, search, argument, action, failure):
         """A live region may replace the element at any moment: then it is looked for again."""
@@ -230,15 +234,15 @@ class BrowserTest(unittest.TestCase):
         self.addCleanup(self.server.remove)
         self.server.start()
 
-    def visitor(self):
-        visitor = Visitor(self.server, self.width)
+    def visitor(self, server=None):
+        visitor = Visitor(server or self.server, self.width)
         self.addCleanup(visitor.driver.close)
         self.addCleanup(visitor.check)
         return visitor
 
-    def user(self, name, display=None):
-        self.server.sign_up(name, display)
-        visitor = self.visitor()
+    def user(self, name, display=None, server=None):
+        (server or self.server).sign_up(name, display)
+        visitor = self.visitor(server)
         visitor.log_in(name)
         return visitor
 

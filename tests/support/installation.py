@@ -103,7 +103,9 @@ class Server:
 
 def add_slave(master, hid, settings=""):
     """A slave of that server, not yet started. The master, which needs "domain 127.0.0.1", starts after this call."""
-    slave = Server(f"{settings}\ndomain 127.0.0.1\nhid {hid}\nslave_pass pw\nmaster 127.0.0.1:{master.port}")
+    address = f"127.0.0.{hid}"  # so that a browser takes it for another site
+    slave = Server(f"{settings}\ndomain {address}\nhid {hid}\nslave_pass pw\nmaster 127.0.0.1:{master.port}")
+    slave.url = f"http://{address}:{slave.port}"
     with open(master.dir / "slaves.dat", "a") as table:
-        table.write(f"hid {hid}\nhost 127.0.0.1\npassword pw\nport {slave.port}\nmax_groups 5\n")
+        table.write(f"hid {hid}\nhost {address}\npassword pw\nport {slave.port}\nmax_groups 5\n")
     return slave
