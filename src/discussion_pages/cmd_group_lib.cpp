@@ -350,12 +350,9 @@ double cmd_item_from_rating_name(const idx_item& item) {
 
 bool cmd_go_back(std::string_view text, const std::string& address, bool all_well) {
     if (cur.is_zelvik_client || !cur.chan || !form_def("back")) return false;
-    loggedin_entry* session = cur.chan->loggedin;
-    if (!session && !all_well) return false;  // a user of another server would never learn of it
-    if (session) {
-        session->page_note = text;
-        session->page_note_is_bad = !all_well;
-    }
+    page_note* note = msg_page_note();
+    if (!note && !all_well) return false;  // he would never learn of it
+    if (note) *note = {std::string(text), !all_well};
     cur.reply.location = address;
     return true;
 }

@@ -17,6 +17,7 @@
 #include "messages/upcalls.h"
 #include "user_groups/ugroup_rights.h"
 #include "users/loggedin.h"
+#include "users/remote_users.h"
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/reply.h"
@@ -64,20 +65,24 @@ bool msg_user_check() {
     return false;
 }
 
+page_note* msg_page_note() {
+    if (!cur.chan || cur.is_zelvik_client) return nullptr;
+    return cur.chan->loggedin ? &cur.chan->loggedin->note : remote_user_note(cur.user.hid, cur.user.uid);
+}
+
 void msg_answer(bool success, std::string_view text, int open_mid) {
-    loggedin_entry* session = cur.chan && !cur.is_zelvik_client ? cur.chan->loggedin : nullptr;
-    if (!session) return cmd_ok(success, cur.is_zelvik_client ? std::string(text) : lib_html_encode(text));
-    session->page_note = text;
-    session->page_note_is_bad = !success;
+    page_note* note = msg_page_note();
+    if (!note) return cmd_ok(success, cur.is_zelvik_client ? std::string(text) : lib_html_encode(text));
+    *note = {std::string(text), !success};
     cur.reply.location = msg_view_ref(msg_view_from_form(), open_mid);
 }
 
 // A page that only renews its rows leaves the note for the one that is meant to show it.
 void msg_take_note() {
-    loggedin_entry* session = cur.chan ? cur.chan->loggedin : nullptr;
-    if (!session || session->page_note.empty() || form_value_specified("rows_beside")) return;
-    tpl_set("note", std::exchange(session->page_note, ""));
-    tpl_set_on("note_is_bad", session->page_note_is_bad);
+    page_note* note = msg_page_note();
+    if (!note || note->text.empty() || form_value_specified("rows_beside")) return;
+    tpl_set("note", std::exchange(note->text, ""));
+    tpl_set_on("note_is_bad", note->is_bad);
 }
 
 std::optional<umsg> msg_read_or_answer(int uid, int mid) {

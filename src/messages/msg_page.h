@@ -8,6 +8,8 @@
 #include "messages/cmd_msg.h"
 #include "messages/msg_recipients.h"
 
+struct page_note;
+
 // ---- Handlers
 
 bool msg_user_check();  // false, and answered, for the console, which has no messages
@@ -19,7 +21,8 @@ void for_user(chan& c) {
 
 // A browser is sent back to the list that it came from, with that message open, and finds the text there as a note.
 void msg_answer(bool success, std::string_view text, int open_mid = 0);
-void msg_take_note();                                      // for the page that shows it: note, note_is_bad
+void msg_take_note();        // for the page that shows it: note, note_is_bad
+page_note* msg_page_note();  // where it waits; null for a desktop client, and for one who is not logged in
 std::optional<umsg> msg_read_or_answer(int uid, int mid);  // says so when it is gone
 
 // ---- The list. Every link and form of these pages carries it along, in the fields named here.

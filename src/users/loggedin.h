@@ -39,6 +39,12 @@ struct client_update {
     std::string key, data;
 };
 
+// What a browser's last command has done, for the page that it sent him to.
+struct page_note {
+    std::string text;
+    bool is_bad = false;
+};
+
 struct loggedin_entry {
     loggedin_entry();
     ~loggedin_entry();
@@ -64,8 +70,7 @@ struct loggedin_entry {
     std::vector<std::string> requests;  // for talks and chat rooms, oldest first
     std::deque<client_update> updates;  // for a desktop client that does not listen, oldest first
     std::string popup;                  // for a browser: lines of plain text about his friends
-    std::string page_note;              // and what his last command has done, for the page that it sent him to
-    bool page_note_is_bad = false;
+    page_note note;
     struct {
         std::string query;
         std::vector<int> mids;

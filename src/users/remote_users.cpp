@@ -13,6 +13,7 @@ struct remote_user {
     Uinf user;
     int token = 0;
     time_t last_used = 0;
+    page_note note = {};
 };
 
 std::map<std::pair<int, int>, remote_user> visitors;  // by host id and user id
@@ -43,11 +44,16 @@ Uinf* remote_user_get2(int hid, int uid) {
     return kept ? &kept->user : nullptr;
 }
 
+page_note* remote_user_note(int hid, int uid) {
+    remote_user* kept = find_visitor(hid, uid);
+    return kept ? &kept->note : nullptr;
+}
+
 void remote_users_expire() {
     imsg("remote_users_expire()\n");
     const time_t oldest = time_now() - ini_get_time(setting::relogin_expire) / 2;
     std::erase_if(visitors, [oldest](const auto& each) {
-        const auto& [user, token, last_used] = each.second;
+        const auto& [user, token, last_used, note] = each.second;
         if (last_used >= oldest) return false;
         imsg("expiring user %d:%d:%s\n", user.hid, user.uid, uinfo_display(user).c_str());
         user_clear_chan_inf(user);

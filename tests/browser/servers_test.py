@@ -54,7 +54,7 @@ class ThreeServers(BrowserTest):
         cid.see("plan.txt")
         cid.fill({"Reply to Bob": "Deeper, please."})
         cid.shot("message")
-        cid.follow("Reply")
+        cid.follow("Send")
         cid.see("Sent to online user")
 
         bob.go("People")
@@ -129,7 +129,7 @@ class ThreeServers(BrowserTest):
         bob.fill({"Ann": True})
         bob.follow("Add to the group")
         bob.follow("Show the rights")
-        bob.fill({"Sees the group": True, "May write to the group": True})  # of new members
+        bob.fill({"Finds the group": True, "May write to the group": True})  # of new members
         bob.follow("Save")
         bob.follow("Add people")
         bob.fill({"Cid": True})
@@ -138,6 +138,9 @@ class ThreeServers(BrowserTest):
 
         cid.go("People")
         cid.follow("User groups")
+        cid.follow("Find user groups")
+        cid.follow("Join")
+        cid.see("127.0.0.2")
         cid.shot("user-groups")
         cid.follow("Write")
         cid.fill({"message": "Who has the figures?"})
