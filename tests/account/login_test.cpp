@@ -467,7 +467,7 @@ TEST(Login, OtherServersAreAnsweredAndAsked) {
     } cases[] = {
         {"user_lookup", {{"uid", "1"}, {"tok", number}}, "^1 v:4\\|h:1\\|u:1\\|0:ann\\|[^1]"},
         {"user_lookup", {{"uid", "1"}, {"tok", "0"}}, "^0 User lookup failed"},
-        {"user_list", {{"uid", "1"}, {"ask_uid", "5"}}, "^1 1 v:4\\|h:1\\|u:1\\|0:ann\\|[^1]"},
+        {"user_list", {{"uid", "1"}, {"ask_uid", "5"}}, "^1 2 v:4\\|h:1\\|u:1\\|0:ann\\|[^1]"},
         {"user_list", {{"uid", "9"}}, "^0 No such user \\(1:9\\)"},
         {"get_uname", {{"uname_or_uid", "1"}}, "^1 1 ann"},
         {"get_uname", {{"uname_or_uid", "bob"}}, "^0 No such user"},

@@ -140,7 +140,7 @@ class ThreeServers(BrowserTest):
         cid.follow("User groups")
         cid.follow("Find user groups")
         cid.follow("Join")
-        cid.see("127.0.0.2")
+        cid.see("You have joined")
         cid.shot("user-groups")
         cid.follow("Write")
         cid.fill({"message": "Who has the figures?"})
