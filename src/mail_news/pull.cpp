@@ -41,6 +41,7 @@ struct pulled_group {
     int upto = 0;            // the next upstream number to fetch
     int last = 0;            // upstream's, or the last that is fetched in this pass
     std::deque<int> wanted;  // the first is being fetched
+    bool has_more = false;   // than one pass takes
 };
 
 struct pull_session {
@@ -127,6 +128,8 @@ void next_article(chan& c) {
         return expect(on_article_reply);
     }
     if (session->renumber) group_set_nntp_offset(group.gid, group.last);
+    // A full pass of missing articles would otherwise be asked for again, and what lies behind them never.
+    if (group.has_more) save_upto(group.last + 1);
     next_group(c);
 }
 
@@ -134,7 +137,9 @@ void on_number(chan& c, const std::string& line) {
     pulled_group& group = session->group;
     if (line == ".") return next_article(c);
     const int number = str_to_int(line);
-    if (number < group.upto || number == INT_MAX || group.wanted.size() == most_per_pass) return;
+    if (number < group.upto || number == INT_MAX) return;
+    group.has_more = group.wanted.size() == most_per_pass;
+    if (group.has_more) return;
     group.wanted.push_back(number);
     group.last = number;
 }

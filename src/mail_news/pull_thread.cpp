@@ -18,11 +18,15 @@ constexpr int items_done_again = 100;
 constexpr int no_item = -1;
 
 // A neighbour that is gone needs no link.
-bool set_link(int gid, int n, int idx_item::*link, int to) {
+bool set_link(int gid, int n, int idx_item::*field, int to) {
     std::optional<idx_item> item = n > 0 ? idx_read_item(gid, n) : std::nullopt;
     if (!item) return true;
-    *item.*link = to;
+    *item.*field = to;
     return idx_write_item(gid, *item);
+}
+
+bool link(int gid, int before, int after) {
+    return set_link(gid, before, &idx_item::next, after) && set_link(gid, after, &idx_item::prev, before);
 }
 
 // Sets the item's own links to its place, by number, in the chain that `member` belongs to.
@@ -43,38 +47,43 @@ void find_place(int gid, idx_item& item, int member) {
     }
 }
 
-// Takes the item out of the chain of its old thread, and puts it into that of `member`; of none when that is no_item.
-bool move_to_thread(int gid, idx_item& item, int member) {
-    if (!set_link(gid, item.prev, &idx_item::next, item.next) || !set_link(gid, item.next, &idx_item::prev, item.prev))
-        return false;
-    find_place(gid, item, member);
-    return set_link(gid, item.prev, &idx_item::next, item.number) &&
-           set_link(gid, item.next, &idx_item::prev, item.number);
+// Makes the item an answer to `parent` in the thread of `root`; with no_item for both, the start of its own.
+bool set_thread(int gid, idx_item item, int root, int parent) {
+    // The root need not be the first of its thread: a newsreader may have left out the oldest references.
+    const int thread = root == no_item ? item.number : item_original(gid, root);
+    const bool moves = thread != item_thread_id(item);
+    if (!moves && std::max(parent, 0) == std::max(item.reply_to, 0)) return true;
+    if (moves) {
+        if (!link(gid, item.prev, item.next)) return false;
+        find_place(gid, item, root);
+        if (!link(gid, item.prev, item.number) || !link(gid, item.number, item.next)) return false;
+    }
+    item.reply_to = parent;
+    item.original = thread == item.number ? no_item : thread;
+    item.thread_id = thread;
+    return idx_write_item(gid, item);
+}
+
+std::vector<std::string> references_of(int gid, int n) {
+    return token_split(mail_header(mail_parse(item_get(gid, n).value_or("")), "References"), " \t,");
 }
 
 // False when the disk refuses.
 bool thread_item(int gid, int n) {
-    std::optional<idx_item> item = idx_read_item(gid, n);
-    const std::optional<std::string> text = item ? item_get_item(gid, *item) : std::nullopt;
-    const std::string references = text ? mail_header(mail_parse(*text), "References") : "";
-    if (references.empty()) return true;
-
-    int root = no_item, parent = no_item, thread = n;
-    for (const std::string& id : token_split(references, " \t,")) {
+    const std::vector<std::string> references = references_of(gid, n);
+    int root = no_item, parent = no_item;
+    for (const std::string& id : references) {
         const std::optional<idx_item> named = idx_read_item(gid, item_find_mid(gid, id));
-        if (!named || named->number == n || item_thread_id(*named) == n) continue;
+        if (!named || named->number == n) continue;
+        // It came after its answers, and was taken for one of them because it has their subject.
+        const bool is_misplaced = named->number > n && named->original > 0 && references_of(gid, named->number).empty();
+        if (is_misplaced && !set_thread(gid, *named, no_item, no_item)) return false;
+        if (item_original(gid, named->number) == n) continue;  // two that name each other
         parent = named->number;
-        if (root != no_item) continue;
-        root = parent;
-        thread = item_thread_id(*named);  // a newsreader may have left out the oldest references
+        if (root == no_item) root = parent;
     }
-    if (thread == item_thread_id(*item) && std::max(parent, 0) == std::max(item->reply_to, 0)) return true;
-
-    if (thread != item_thread_id(*item) && !move_to_thread(gid, *item, root)) return false;
-    item->reply_to = parent;
-    item->original = thread == n ? no_item : thread;
-    item->thread_id = thread;
-    return idx_write_item(gid, *item);
+    const std::optional<idx_item> item = idx_read_item(gid, n);
+    return references.empty() || !item || set_thread(gid, *item, root, parent);
 }
 
 }  // namespace

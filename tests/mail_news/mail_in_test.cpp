@@ -1,0 +1,299 @@
+// Mail to the real server: the conversation, and what users and groups get.
+#include <set>
+
+#include "mail_news/mail_text.h"
+#include "mail_site.h"
+
+namespace {
+
+const std::string delivered = "250 Message delivered ok";
+
+std::string letter(const std::string& headers = "", const std::string& body = "Hello") {
+    return "From: Sue <sue@far.example>\nSubject: News\n" + headers + "\n" + body;
+}
+
+}  // namespace
+
+TEST(MailIn, TheConversationGoesAsSendersExpect) {
+    mail_site site("users_with_hyphen_symbols true\n");
+    test_user by_address(site.server, "cid-example.org");
+    ASSERT_TRUE(site.start() && site.bob.create());
+    ASSERT_TRUE(by_address
+                    .post({{"cmd", "r_newuser"},
+                           {"user", by_address.name},
+                           {"display", "Cid"},
+                           {"email", "c@x.example"},
+                           {"pass", "abcdefgh"},
+                           {"pass2", "abcdefgh"}})
+                    .status);
+    line_talk talk{connection::to(site.smtp_port)};
+    EXPECT_EQ(talk.hear(), "220 test.example Parlevo 2.9e");
+    expect_answers(talk, {{"NOOP", "500 expecting helo hostname"},
+                          {"HELO a", "250 test.example. Hello a"},
+                          {"nonsense\nnoop", "250 Command NOOP ok"},
+                          {"MAIL", "501 Invalid syntax"},
+                          {"MAIL FROM:<s@x>", "250 Command mail OK"},
+                          {"RCPT TO: <bob@x>", "501 Invalid syntax"},
+                          {"RCPT TO:<bob>", "501 Invalid email address - should contain an @"},
+                          {"RCPT TO:<nobody@x>", "501 Invalid user name (nobody)"},
+                          {"RCPT TO:<2_1@x>", "501 Wrong host id"},
+                          {"RCPT TO:<user_1@x>", "501 Invalid email address - send to username@test.example"},
+                          {"RCPT TO:<cid@a$.example.org.parlevo$b>", "250 Command rcpt OK"},
+                          {"RSET", "250 Command RSET ok"},
+                          {"DATA", "354 Command DATA Start mail input; end with <CRLF>.<CRLF>"},
+                          {".", "582 Posting failed - no recipient"}});
+    EXPECT_HAS(talk.say("RCPT TO:<usergroup_1@x>"), "501 Incoming email to user groups is disabled");
+    EXPECT_EQ(talk.mail("s@x", lines(11, "bob"), ""), "501 Message can only have up to 10 recipients");
+    talk.say("RSET");
+
+    const std::string long_line(6000, 'x');
+    EXPECT_EQ(talk.mail("s@x", {"bob"}, letter("", "..\n" + long_line + "\nend")), delivered);
+    EXPECT_EQ(talk.mail("s@x", {"bob"}, letter("X-Parlevo-Count: 3\n")),
+              "582 Email ignored - forwarded too many times through Parlevo");
+    EXPECT_EQ(talk.say("QUIT\nNOOP"), "221 Command QUIT closing channel");
+    EXPECT_EQ(talk.peer.read_all(), "");
+
+    ASSERT_EQ(site.messages_of(1).size(), 1u);
+    EXPECT_EQ(site.last_message_of(1).text, ".\r\n" + long_line + "\r\nend\r\n");
+    ASSERT_TRUE(site.bob.login());
+    EXPECT_HAS(site.bob.get("cmd=read_old_messages").body, "News");
+}
+
+TEST(MailIn, OnlyElevenAllowedSendersTalkAtOnce) {
+    mail_site site("smtp_users_from 127.0.0.1\nsmtp_user_base im-\n");
+    ASSERT_TRUE(site.start());
+    EXPECT_EQ(connection::to(site.smtp_port, "127.0.0.9").read_all(),
+              "520 Can't connect from your IP address (127.0.0.9)\r\n");
+    std::vector<line_talk> open;
+    for (int i = 0; i < 11; i++) open.push_back(site.smtp());
+    expect_answers(open[10], {{"RCPT TO:<1_1@x>", "501 Invalid email address - should begin with im-"},
+                              {"RCPT TO:<im-1_1@x>", "250 Command rcpt OK"}});
+    EXPECT_EQ(connection::to(site.smtp_port).read_all(),
+              "520 Rejecting connection - too many existing connections\r\n");
+    open.pop_back();
+    EXPECT_TRUE(eventually([&] { return connection::to(site.smtp_port).read_line().starts_with("220"); }));
+
+    const int moved = free_port();
+    site.server.set("smtp_port " + std::to_string(moved));
+    ASSERT_TRUE(site.server.reload());
+    EXPECT_TRUE(eventually([&] { return bool(connection::to(moved)); }));
+    EXPECT_FALSE(connection::to(site.smtp_port));
+}
+
+TEST(MailIn, HeadersBecomeTheFieldsOfTheMessage) {
+    mail_site site;
+    ASSERT_TRUE(site.start() && site.bob.create());
+    line_talk talk = site.smtp();
+    const struct {
+        std::string headers, from, subject;
+        int priority;
+    } cases[] = {
+        {"From: Sue <s@a>\nSubject: Re: Tea\n", "Sue <s@a>", "Re: Tea", 0},
+        {"From: Sue <s@a>\nReply-To: list@b\nSubject: re: \nX-Priority: 2 (High)\n", "Sue <list@b>", "", 1},
+        {"From: Sue <s@a>\nReply-To: List <l@b>\nX-Priority: 4\n", "List <l@b>", "", -1},
+        {"From: =?iso-8859-1?Q?J=F6rg?= <j@a>\nSubject: two\n lines\nX-Priority: 3\n", "Jörg <j@a>", "two lines", 0},
+    };
+    for (const auto& each : cases) {
+        ASSERT_EQ(talk.mail("s@x", {"bob"}, each.headers + "Date: 5 Jan 2004 09:05:03 GMT\n\ntext"), delivered);
+        const umsg message = site.last_message_of(1);
+        EXPECT_EQ(std::tuple(message.from_display, message.subject, message.priority, message.send_time),
+                  std::tuple(each.from, each.subject, each.priority, 1073293503));
+    }
+    EXPECT_EQ(site.last_message_of(1).from_username, "j@a");
+}
+
+TEST(MailIn, NothingOfALongMailIsLostInSilence) {
+    mail_site site("max_file_size 200000\n");
+    ASSERT_TRUE(site.start() && site.bob.create());
+    line_talk talk = site.smtp();
+    ASSERT_EQ(talk.mail("s@x", {"bob"}, letter("", std::string(19997, 'a'))), delivered);
+    EXPECT_EQ(site.last_message_of(1).text.size(), 19999u);
+
+    const std::string essay(150'000, 'b');
+    ASSERT_EQ(talk.mail("s@x", {"bob", "1_1"}, letter("", essay)), delivered);
+    const umsg shortened = site.last_message_of(1);
+    EXPECT_HAS(shortened.text.substr(9999), "b\r\n[This email message was too long");
+    ASSERT_EQ(shortened.attachments.size(), 1u);
+    EXPECT_EQ(std::pair(shortened.attachments[0].name, shortened.attachments[0].size),
+              std::pair(std::string("message.txt"), 150'002l));
+    EXPECT_TRUE(site.server.read("items/1/f_1.dat") == essay + "\n");
+
+    ASSERT_EQ(talk.mail("s@x", {"bob"}, letter(with_files_header, with_files("many", lines(11, "x")))), delivered);
+    EXPECT_EQ(site.last_message_of(1).attachments.size(), 10u);
+    EXPECT_HAS(site.last_message_of(1).text, "[Only the first 10 attachments were kept]");
+
+    for (const std::string& flood : {std::string(500'000, 'c'), std::string(1'100'000, '\n')})
+        EXPECT_EQ(talk.mail("s@x", {"bob"}, letter("", flood)), "582 Article too large. Maximum allowed is 488 KB");
+    EXPECT_EQ(site.messages_of(1).size(), 3u);
+}
+
+TEST(MailIn, WhatProgramsSendReachesUsersOnlyAndGoesNoFurther) {
+    mail_site site("users_can_send_email true\n");
+    ASSERT_TRUE(site.start() && site.bob.join());
+    site.bob.send("cmd_save_prefs", {{"is_forward_to_email", "1"},
+                                     {"forward_to_email", "on"},
+                                     {"is_forward_to_email_online", "1"},
+                                     {"forward_to_email_online", "on"},
+                                     {"is_forward_to_email_address", "1"},
+                                     {"forward_to_email_address", "bob@home.example"}});
+    line_talk talk = site.smtp();
+    const struct {
+        std::string sender, header, refusal;
+    } cases[] = {
+        {"s@x", "X-Autoresponder: yes\n", "probably from auto responder"},
+        {"", "", "empty reply-to address"},
+        {"s@x", "Return-Path: <>\n", "empty reply-to address"},
+        {"s@x", "X-Parlevo-Count: 0\n", "can't post to discussions via email from within Parlevo"},
+    };
+    for (const auto& each : cases)
+        EXPECT_EQ(talk.mail(each.sender, {"1_1", "bob"}, letter(each.header, "for " + each.header)),
+                  "582 Failed to deliver message to all recipients (1_1: Email ignored - " + each.refusal + ")");
+    EXPECT_EQ(site.messages_of(1).size(), 4u);
+    EXPECT_EQ(site.group().max, 0);
+    EXPECT_EQ(site.relay.wait_for("for X-Parlevo-Count").header("X-Parlevo-Count"), "1");
+    EXPECT_EQ(site.relay.mails().size(), 1u);
+
+    site.bob.send("cmd_save_prefs", {{"is_accept_from_email", "1"}});
+    EXPECT_EQ(talk.mail("s@x", {"bob"}, letter()), "582 Recipient does not accept email messages (1)");
+}
+
+TEST(MailIn, AUserGroupIsToldWhenNotAllItsMembersHaveTheMail) {
+    mail_site site("user_group_incoming_email true\n");
+    ASSERT_TRUE(site.start() && site.bob.create());
+    test_user owner(site.server, "bob", desktop_client);
+    ASSERT_TRUE(owner.login());
+    const form_fields::value_type himself = {"mv_1", "1:1:011111111:Bob"};
+    owner.send("cmd_ugroup_save", {{"ugid", "0"}, {"ugroup_name", "Team"}, himself});
+    owner.send("cmd_ugroup_save",
+               {{"ugid", "0"}, {"ugroup_name", "Mixed"}, himself, {"mv_2", "1:-3:010000000:far@x.example"}});
+    line_talk talk = site.smtp();
+    EXPECT_EQ(talk.mail("s@x", {"UserGroup_1"}, letter()), delivered);
+    const umsg message = site.last_message_of(1);
+    EXPECT_EQ(lines({message.to_display, message.real_to_uid, message.real_to_group}), lines({"Team", "1", "1"}));
+    EXPECT_HAS(talk.mail("s@x", {"usergroup_2"}, letter()), "582 Message was only delivered to 1 out of 2 possible");
+    EXPECT_EQ(talk.mail("s@x", {"usergroup_3"}, letter()), "501 Can't find user group number 3");
+    EXPECT_EQ(talk.mail("s@x", {"usergroup_1"}, letter("X-Autoresponder: 1\n")),
+              "582 Email ignored - probably from auto responder");
+    EXPECT_EQ(site.messages_of(1).size(), 2u);
+}
+
+TEST(MailIn, AMailToAGroupGoesOutToItsMembersWhoCanAnswerAndLeave) {
+    mail_site site("smtp_from_append (by mail)\n");
+    write_members(
+        site.server.dir(), 1,
+        {{.hid = 1, .uid = 1, .email = "bob@home.example", .can_post = true, .subscribed = true, .sendmail = true}});
+    ASSERT_TRUE(site.start() && site.bob.create());
+    line_talk talk = site.smtp("127.0.0.7");
+    ASSERT_EQ(talk.mail("sue@far.example", {"LOCAL.test"},
+                        "From: Sue <sue@far.example>\nSubject: =?iso-8859-1?Q?Gr=FC=DFe?=\nReceived: by a\n and b\n"
+                        "NNTP-Posting-Host: forged\nDate: 1 Jan 1990 00:00 GMT\n" +
+                            std::string(with_files_header) + "\n" + with_files("Köln", {"ABC"})),
+              delivered);
+    EXPECT_EQ(site.item(1).subject, "Grüße");
+    EXPECT_EQ(site.item(1).from, "Sue  (by mail) <sue@far.example>");
+    const std::string news = site.fetch("ARTICLE 1");
+    for (const char* part : {"Subject: =?UTF-8?B?R3LDvMOfZQ==?=\n", "NNTP-Posting-Host: 127.0.0.7\n", "multipart/mixed",
+                             "charset=utf-8", "\nKöln\n", "name=\"f1.bin\"", "\nQUJD\n"})
+        EXPECT_HAS(news, part);
+    for (const char* part : {"Received", "and b", "forged", "1990"}) EXPECT_LACKS(news, part);
+
+    const relayed_mail copy = site.relay.wait_for("bob@home.example");
+    EXPECT_EQ(mail_header(mail_decode(copy.text).text, "Subject"), "[Tests] Grüße");
+    for (const char* part : {"charset=utf-8", "Köln", "QUJD", "To unsubscribe"}) EXPECT_HAS(copy.text, part);
+
+    const std::string footer =
+        "> -----------------\n> To unsubscribe from this discussion, reply to this email with the "
+        "subject " +
+        *match_of(copy.text, "with the subject ([a-z]+)");
+    ASSERT_EQ(
+        talk.mail("bob@home.example", {"1_1"},
+                  "From: bob@home.example\nSubject: Re: [Tests] Re: Grüße\n\n> -----------------\nYes\n" + footer),
+        delivered);
+    EXPECT_EQ(site.fetch("BODY 2"), "> -----------------\nYes\n");
+    EXPECT_EQ(std::pair(site.item(2).subject, site.item(2).reply_to), std::pair(std::string("Re: Grüße"), 1));
+
+    EXPECT_EQ(talk.mail("eve@x", {"1_1"}, "From: eve@x\nSubject: Re: remove\n\nplease"), delivered);
+    EXPECT_EQ(site.relay.wait_for("<eve@x>").header("Subject"), "Request to unsubscribe from Tests");
+    EXPECT_EQ(talk.mail("bob@home.example", {"1_1"}, letter("", "remove\n")), delivered);
+    EXPECT_EQ(site.relay.wait_for("You have been unsubscribed from Tests").to, "<bob@home.example>");
+    EXPECT_FALSE(member_decode(site.server.read("items/1/members.dat").substr(4)).sendmail);
+    EXPECT_EQ(talk.mail("bob@home.example", {"1_1"}, letter("", "remove\nthe stain")), delivered);
+    EXPECT_EQ(site.group().max, 3);
+}
+
+TEST(MailIn, TheSiteAndTheGroupDecideWhoMayMailIntoIt) {
+    mail_site site;
+    write_groups(site.server.dir(), {news_group(1, "open Open"), test_group(2, "closed Closed"),
+                                     test_group(3, " Lounge", {group_flag::defaultpost, group_flag::ispersistent})});
+    write_members(site.server.dir(), 2, {{.hid = 1, .uid = 5, .email = "m@x", .can_post = true, .subscribed = true}});
+    ASSERT_TRUE(site.start());
+    const struct {
+        int setting;
+        std::string stranger_to_open, member_to_closed, stranger_to_closed;
+    } cases[] = {
+        {0, "is disabled", "is disabled", "is disabled"},
+        {1, delivered, delivered, "prohibited from your email address (<s@x>)"},
+        {2, delivered, "private discussion is prohibited", "private discussion is prohibited"},
+        {3, delivered, delivered, delivered},
+    };
+    line_talk talk = site.smtp();
+    for (const auto& each : cases) {
+        site.server.set("allow_discussion_email_posts " + std::to_string(each.setting));
+        ASSERT_TRUE(site.server.reload());
+        EXPECT_HAS(talk.mail("s@x", {"open"}, letter()), each.stranger_to_open);
+        EXPECT_HAS(talk.mail("m@x", {"closed"}, letter()), each.member_to_closed);
+        EXPECT_HAS(talk.mail("s@x", {"closed"}, letter()), each.stranger_to_closed);
+    }
+    EXPECT_EQ(talk.mail("s@x", {"1_3"}, letter()), "582 No such group (1,3)");
+}
+
+TEST(MailIn, AModeratorAcceptsByAnsweringWithTheCode) {
+    std::set<std::string> codes;
+    for (int installation = 0; installation < 2; installation++) {
+        mail_site site;
+        write_groups(site.server.dir(), {news_group(1, "local.test Tests", {group_flag::ismoderated})});
+        write_members(
+            site.server.dir(), 1,
+            {{.hid = 1, .uid = 5, .email = "mod@x.example", .moderator = true, .subscribed = true, .sendmail = true}});
+        ASSERT_TRUE(site.start());
+        ASSERT_EQ(site.reader().post(article("Held", "Message-ID: <held@x>\n")), "240 Article posted ok");
+        const std::string asked = site.relay.wait_for("mod@x.example").text;
+        const std::string code = match_of(asked, "^accept 1-1-([0-9]+)").value_or("0");
+        codes.insert(code);
+        EXPECT_HAS(asked, "delete 1-1-" + code);
+
+        line_talk talk = site.smtp();
+        EXPECT_EQ(talk.mail("mod@x.example", {"1_1"}, letter("", "accept 1-1-" + std::to_string(std::stol(code) + 1))),
+                  delivered);
+        EXPECT_EQ(site.group().first_not_accepted, 1);
+        for (const char* command : {"XOVER 1-", "XOVER 1", "XHDR subject 1", "LISTGROUP"})
+            EXPECT_EQ(site.fetch(command), "");
+        for (const char* command : {"ARTICLE 1", "BODY <held@x>", "STAT 1", "NEXT"})
+            EXPECT_EQ(site.fetch(command)[0], '4');
+
+        EXPECT_EQ(talk.mail("mod@x.example", {"1_1"},
+                            letter("Content-Transfer-Encoding: base64\n",
+                                   encode_base64("accept 1-1-" + code + "\n> quoted"))),
+                  delivered);
+        EXPECT_EQ(std::pair(site.group().first_not_accepted, site.group().max), std::pair(0, 1));
+        EXPECT_EQ(site.fetch("LISTGROUP"), "1\n");
+    }
+    EXPECT_EQ(codes.size(), 2u);
+}
+
+TEST(MailIn, AFullDiskMeansTryLater) {
+    mail_site site("min_free_disk_space 0\n", 16'000);
+    if (!site.server.disk().mounted()) GTEST_SKIP() << "This machine allows no mounts";
+    ASSERT_TRUE(site.start() && site.bob.create());
+    line_talk talk = site.smtp();
+    const std::string mail = letter(with_files_header, with_files("text", {std::string(9000, 'f')}));
+    site.server.disk().fill();
+    for (const lines& recipients : {lines{"bob"}, lines{"1_1"}, lines{"bob", "1_1"}})
+        EXPECT_HAS(talk.mail("s@x", recipients, mail), "481 Failure Saving Message (");
+    EXPECT_HAS(site.reader().post(article("Lost?")), "441 ");
+
+    site.server.disk().free_ballast();
+    EXPECT_EQ(talk.mail("s@x", {"bob", "1_1"}, mail), delivered);
+    EXPECT_EQ(site.messages_of(1).size(), 1u);
+    EXPECT_EQ(site.fetch("LISTGROUP"), "1\n");
+}

@@ -1,0 +1,46 @@
+#include "mail_news/mail_text.h"
+
+#include <gtest/gtest.h>
+
+#include "mail_news/nntp_article.h"
+
+TEST(MailText, WhatComesInBecomesUtf8) {
+    const struct {
+        std::string raw, subject, body;
+    } cases[] = {
+        {"Subject: =?iso-8859-1?Q?Gr=FC=DFe?=\n =?utf-8?B?IMOk?=\nContent-Type: text/plain;\n charset=iso-8859-1\n"
+         "Content-Transfer-Encoding: Quoted-Printable\n\nK=F6=\nln\n",
+         "Grüße ä", "Köln\r\n"},
+        {"subject:plain\nContent-Type: text/plain; charset=koi8-r\nContent-Transfer-Encoding:  base64\n\n7cnS\n",
+         "plain", "Мир\r\n"},
+        {"Subject: Gr\xFC\xDF\x65\n\n\x80 5\n", "Grüße", "€ 5\r\n"},  // nothing is declared
+        {"Subject: Grüße\nContent-Type: text/plain; charset=x-unknown\n\nKöln\n", "Grüße", "Köln\r\n"},
+        {"Subject: =?utf-8?Q?a=0D=0AControl:_x?=\n\n", "a  Control: x", ""},
+        {"Subject: no body", "no body", ""},
+    };
+    for (const auto& each : cases) {
+        const received_mail mail = mail_decode(each.raw);
+        EXPECT_EQ(mail_header(mail.text, "Subject"), each.subject) << each.raw;
+        EXPECT_EQ(mail.text.body, each.body) << each.raw;
+        EXPECT_FALSE(mail_has_header(mail.text, "Content-Transfer-Encoding") || mail_has_header(mail.text, "Control"));
+    }
+}
+
+TEST(MailText, AFileInThePlaceOfTheTextStaysAFile) {
+    const std::string file = "Content-Type: image/png; name=a.png\nContent-Transfer-Encoding: base64\n\niQAK\n";
+    for (const std::string& raw : {file, "Content-Type: multipart/mixed; boundary=b\n\n--b\n" + file + "--b--\n"}) {
+        const received_mail mail = mail_decode(raw);
+        EXPECT_EQ(mail.text.body, "");
+        ASSERT_EQ(mail.attachments.size(), 1u);
+        EXPECT_EQ(mail.attachments[0].name, "a.png");
+        EXPECT_EQ(mail.attachments[0].data, std::string("\x89\0\n", 3));
+    }
+}
+
+TEST(MailText, ANameStaysOneNameOnItsWayInAndOut) {
+    const std::string from = mail_header(mail_decode("From: =?utf-8?Q?M=C3=BCller=2C_Ann?= <a@b>\n\n").text, "From");
+    EXPECT_EQ(from, "\"Müller, Ann\" <a@b>");
+    for (const std::string& name : {from, std::string("Müller, Ann <a@b>")})
+        EXPECT_EQ(nntp_encode_header("From: " + name), "From: =?UTF-8?B?TcO8bGxlciwgQW5u?= <a@b>");
+    EXPECT_EQ(nntp_encode_header("From: a@b (Jörg)"), "From: a@b (=?UTF-8?B?SsO2cmc=?=)");
+}

@@ -1,0 +1,151 @@
+// The real server and an upstream news server that follows a script. A real one is in tests/peers/.
+#include "base/lib_date.h"
+#include "mail_site.h"
+
+namespace {
+
+class Pull : public testing::Test {
+protected:
+    explicit Pull(long disk_kb = 0) : site("min_free_disk_space 0\n", disk_kb) { set_group(); }
+
+    void set_group(int upto = 0) const {
+        gdat group = news_group(1, "local.test Tests", {group_flag::ispull});
+        group.upto = upto;
+        write_groups(site.server.dir(), {group, news_group(2, "not.pulled Other")});
+    }
+
+    // Has the server call, and lets it in. Its first command after that is `next`.
+    line_talk session(const std::string& next, const std::string& settings = "") {
+        site.server.set("pull_time 1 second\npull_host 127.0.0.1:" + std::to_string(upstream.port()) + "\n" + settings);
+        EXPECT_TRUE(site.server.reload());
+        line_talk talk{upstream.accept()};
+        expect_answers(talk, {{"200 hello", "mode reader"}, {"500 what?", next}});
+        return talk;
+    }
+
+    static std::string text(const std::string& name, const std::string& headers = "") {
+        return "220 here\n" + article(name, "Message-ID: <" + name + "@x>\n" + headers, "..dot") + "\n.";
+    }
+
+    mail_site site;
+    listener upstream;
+};
+
+class PullOntoSmallDisk : public Pull {
+protected:
+    PullOntoSmallDisk() : Pull(16'000) {}
+};
+
+}  // namespace
+
+TEST_F(Pull, OurPostsGoUpAndOnlyWhatIsNewAndFitComesDown) {
+    ASSERT_TRUE(site.start());
+    line_talk reader = site.reader(nullptr, "127.0.0.5");
+    reader.post(article("Grüße", "Message-ID: <ours@x>\n", "..\nKöln"));
+    reader.post("From: Nameless\nNewsgroups: local.test\nSubject: Second\n\ntext");
+    reader.post(article("Stays here", "", "text", "not.pulled"));
+
+    line_talk talk = session("AUTHINFO USER ann", "pull_user ann\npull_pass pondfox7\n" + every_log_on);
+    expect_answers(talk, {{"381 more", "AUTHINFO PASS pondfox7"}, {"281 ok", "POST"}});
+    talk.tell("340 go");
+    const std::string sent = talk.hear_text();
+    for (const char* part : {"Subject: =?UTF-8?B?", "charset=utf-8", "Newsgroups: local.test\n", "\n\n..\nKöln\n"})
+        EXPECT_HAS(sent, part);
+    for (const char* part : {"Xref", "127.0.0.5"}) EXPECT_LACKS(sent, part);
+    EXPECT_EQ(talk.say("441 no"), "POST");
+    talk.tell("340 go");
+    EXPECT_HAS(talk.hear_text(), "From: Nameless <nobody@test.example>\n");
+
+    const std::string yesterday = lib_nntp_time(time(nullptr) - 86400);
+    expect_answers(talk, {{"240 ok", "GROUP local.test"},
+                          {"211 5 7 11 local.test", "ARTICLE 7"},
+                          {text("ours"), "ARTICLE 8"},
+                          {"423 gone", "ARTICLE 9"},
+                          {text("stale", "Date: 1 Jan 1990 00:00 GMT\n"), "ARTICLE 10"},
+                          {text("dated", "Date: " + yesterday + "\nXref: up local.test:10\n"), "ARTICLE 11"},
+                          {text("early", "Date: 1 Jan 2037 00:00 GMT\n"), ""}});
+    EXPECT_EQ(site.fetch("XHDR subject 3-"), "3 dated\n4 early\n");
+    EXPECT_EQ(site.fetch("XHDR date 3") + site.fetch("BODY 3"), "3 " + yesterday + "\n..dot\n");
+    EXPECT_LE(site.item(4).date, time(nullptr));
+    EXPECT_EQ(site.group().upto, 12);
+    EXPECT_FALSE(site.server.exists("work/pull.que") || site.server.exists("work/pull.upto"));
+    ASSERT_EQ(site.server.stop(), 0);
+    EXPECT_FALSE(contains(site.server.all_logs(), "pondfox7"));
+}
+
+TEST_F(Pull, NeitherARefusedPostNorABrokenConnectionLosesAnArticle) {
+    site.server.write("work/pull.que", "Subject: done\n\n\n.\nSubject: waits\n\n\n.\nSubject: cut by a cra");
+    site.server.write("work/pull.upto", "18\n");
+    ASSERT_TRUE(site.start());
+    line_talk first = session("POST");
+    expect_answers(first, {{"440 not you", "GROUP local.test"}, {"211 1 1 1 local.test", "ARTICLE 1"}});
+    first.tell("220 here\nSubject: half");
+    first.peer.close();
+    ASSERT_TRUE(site.server.wait_for("log/info.log", "The connection to the news server was lost"));
+
+    line_talk second = session("POST");
+    second.tell("340 go");
+    EXPECT_EQ(second.hear_text(), "Subject: waits\n\n\n");
+    expect_answers(second,
+                   {{"240 ok", "GROUP local.test"}, {"211 1 1 1 local.test", "ARTICLE 1"}, {text("whole"), ""}});
+    EXPECT_EQ(site.fetch("XHDR subject 1-"), "1 whole\n");
+}
+
+TEST_F(PullOntoSmallDisk, AnArticleThatFindsNoRoomIsFetchedAgain) {
+    if (!site.server.disk().mounted()) GTEST_SKIP() << "This machine allows no mounts";
+    ASSERT_TRUE(site.start());
+    for (const bool is_full : {true, false}) {
+        line_talk talk = session("GROUP local.test");
+        EXPECT_EQ(talk.say("211 1 1 1 local.test"), "ARTICLE 1");
+        if (is_full) site.server.disk().fill();
+        EXPECT_EQ(talk.say(text("one")), "");
+        site.server.disk().free_ballast();
+        EXPECT_EQ(site.group().max, is_full ? 0 : 1);
+    }
+}
+
+TEST_F(Pull, OfManyNewArticlesOnlyThoseListedAreAskedFor) {
+    set_group(80);
+    ASSERT_TRUE(site.start());
+    line_talk reset = session("GROUP local.test");
+    EXPECT_EQ(reset.say("211 50 1 50 local.test"), "");
+    EXPECT_EQ(site.group().upto, 51);
+
+    line_talk talk = session("GROUP local.test");
+    EXPECT_EQ(talk.say("211 999 1 9000 local.test"), "listgroup");
+    std::string numbers = "211 here\n50\n";
+    for (int n = 2000; n < 3000; n++) numbers += std::to_string(n) + "\n";
+    EXPECT_EQ(talk.say(numbers + "."), "ARTICLE 2000");
+    for (int n = 2001; n < 2499; n++) ASSERT_EQ(talk.say("423 gone"), "ARTICLE " + std::to_string(n));
+    EXPECT_EQ(talk.say("423 gone"), "");
+
+    EXPECT_EQ(site.group().upto, 2499);
+}
+
+TEST_F(Pull, RepliesThatCameBeforeTheirArticleJoinItsThread) {
+    ASSERT_TRUE(site.start());
+    line_talk talk = session("GROUP local.test");
+    const auto reply = [](const std::string& id, const std::string& references) {
+        return "220 here\n" + article("Re: root", "Message-ID: <" + id + "@x>\nReferences: " + references + "\n") +
+               "\n.";
+    };
+    expect_answers(talk, {{"211 7 1 7 local.test", "ARTICLE 1"},
+                          {reply("grandchild", "<root@x>\n <child@x>"), "ARTICLE 2"},
+                          {reply("child", "<root@x>"), "ARTICLE 3"},
+                          {text("root"), "ARTICLE 4"},
+                          {reply("late", "<grandchild@x>"), "ARTICLE 5"},
+                          {reply("orphan", "<unknown@x> <orphan@x>"), "ARTICLE 6"},
+                          {reply("hen", "<egg@x>"), "ARTICLE 7"},
+                          {reply("egg", "<hen@x>"), ""}});
+    ASSERT_TRUE(eventually([&] { return site.group().thread_upto == 7; }));
+    // The parent, the thread, the one before and the one after.
+    const std::vector<int> expected[] = {{2, 3, 0, 2}, {3, 3, 1, 3}, {0, 3, 2, 4}, {1, 3, 3, 0},
+                                         {0, 5, 0, 0}, {0, 6, 0, 7}, {6, 6, 6, 0}};
+    for (int n = 1; n <= 7; n++) {
+        const idx_item item = site.item(n);
+        EXPECT_EQ(
+            std::vector({std::max(item.reply_to, 0), item.thread_id, std::max(item.prev, 0), std::max(item.next, 0)}),
+            expected[n - 1])
+            << n;
+    }
+}
