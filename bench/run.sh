@@ -4,7 +4,8 @@
 set -eu
 cd "$(dirname "$0")/.."
 . tools/packages.sh
-need_packages $build_packages $test_packages nginx-light ngircd libsqlite3-dev libxapian-dev dict-gcide
+need_packages $build_packages $test_packages nginx-light ngircd libsqlite3-dev libxapian-dev dict-gcide iproute2
+tests/peers/fetch.sh
 cmake --preset release --log-level=WARNING >/dev/null
 cmake --build --preset release --target benchmarks
 [ $# -gt 0 ] || set -- $(basename -s _bench.cpp bench/*_bench.cpp)

@@ -34,7 +34,7 @@ class Mail(PeerTest):
                                 "email_from parlevo@test.example")
         bob, cid = User(server, "bob"), User(server, "cid")
         cid.send("r_setuser", display="Cid", email="cid@far.test")
-        cid.send("cmd_subscribe", gid=1, hid=1, sendmail="on")
+        cid.send("cmd_sub_set", gid=1, hid=1, email=1)
         ann.send("cmd_ugroup_save", ugid=0, ugroup_name="Team", c_i_1="true", c_hid_1=1, c_uid_1=1, c_receive_1="on")
 
         with smtplib.SMTP("127.0.0.1") as postman:

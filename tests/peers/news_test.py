@@ -25,7 +25,7 @@ class News(PeerTest):
         self.ann.send("r_newgroup", title="Tests", usenet="local.test", isnntp="on", defaultpost="on", days=10, **group)
 
     def post_in_browser(self, **fields):
-        self.ann.send("r_post", gid=1, message=GERMAN, files={"attach": ("Übersicht.png", PICTURE)}, **fields)
+        self.ann.send("r_post", gid=1, message=GERMAN, attach=("Übersicht.png", PICTURE), **fields)
 
     def rpost(self, text, port=1119, password=PASSWORD):
         self.shell(f"rpost 127.0.0.1 -N {port} -U ann -P {password} -u", self.home, text)

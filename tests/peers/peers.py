@@ -16,7 +16,9 @@ the test. That takes root. Where there is no box or no peer, the file is skipped
 
 By hand: tests/peers/fetch.sh; python3 tests/peers/news_test.py build/release [-k PART_OF_A_NAME].
 """
+import html
 import os
+import re
 import shutil
 import signal
 import socket
@@ -24,6 +26,7 @@ import subprocess
 import sys
 import tempfile
 import unittest
+import urllib.request
 from pathlib import Path
 
 sys.path.insert(0, str(Path(__file__).resolve().parents[1] / "support"))
@@ -37,6 +40,30 @@ BOX = ["unshare", "-mnpf", "--mount-proc", "--kill-child", "sh", "-c",
 def listens(port, address="127.0.0.1"):
     with socket.socket() as probe:
         return probe.connect_ex((address, port)) == 0
+
+
+class User:
+    """Signed up, and logged in as with a browser."""
+
+    def __init__(self, server, name):
+        server.sign_up(name)
+        self.url, self.token = server.url + "/parlevo", ""
+        self.browser = urllib.request.build_opener(urllib.request.HTTPCookieProcessor())
+        self.token = re.search(r"tok=(\d+_\d+_[1-9]\d*)", self.send("r_login", user=name, **{"pass": PASSWORD}))[1]
+
+    def send(self, command, **fields):
+        """The text of the page that it ends on. A field that is a pair of name and bytes is a file."""
+        body = b""
+        for name, value in (fields | {"cmd": command} | ({"tok": self.token} if self.token else {})).items():
+            file, data = (f'; filename="{value[0]}"', value[1]) if isinstance(value, tuple) else ("", str(value).encode())
+            body += f'--next-field\r\nContent-Disposition: form-data; name="{name}"{file}\r\n\r\n'.encode() + data + b"\r\n"
+        request = urllib.request.Request(self.url, body + b"--next-field--\r\n",
+                                         {"Content-Type": "multipart/form-data; boundary=next-field"})
+        with self.browser.open(request) as reply:
+            return html.unescape(reply.read().decode(errors="replace"))
+
+    def sees(self, text, command, **fields):
+        eventually(lambda: text in self.send(command, **fields), lambda: f"No '{text}' in {self.send(command, **fields)}")
 
 
 class PeerTest(unittest.TestCase):
