@@ -26,6 +26,7 @@ import subprocess
 import sys
 import tempfile
 import unittest
+import urllib.parse
 import urllib.request
 from pathlib import Path
 
@@ -42,6 +43,11 @@ def listens(port, address="127.0.0.1"):
         return probe.connect_ex((address, port)) == 0
 
 
+def form_part(name, value):
+    file, data = (f'; filename="{value[0]}"', value[1]) if isinstance(value, tuple) else ("", str(value).encode())
+    return f'--next-field\r\nContent-Disposition: form-data; name="{name}"{file}\r\n\r\n'.encode() + data + b"\r\n"
+
+
 class User:
     """Signed up, and logged in as with a browser."""
 
@@ -49,16 +55,17 @@ class User:
         server.sign_up(name)
         self.url, self.token = server.url + "/parlevo", ""
         self.browser = urllib.request.build_opener(urllib.request.HTTPCookieProcessor())
-        self.token = re.search(r"tok=(\d+_\d+_[1-9]\d*)", self.send("r_login", user=name, **{"pass": PASSWORD}))[1]
+        page = self.send("", r_login="Login", user=name, **{"pass": PASSWORD})
+        assert "tok=" in page, page
+        self.token = re.search(r"tok=(\d+_\d+_[1-9]\d*)", page)[1]
 
     def send(self, command, **fields):
         """The text of the page that it ends on. A field that is a pair of name and bytes is a file."""
-        body = b""
-        for name, value in (fields | {"cmd": command} | ({"tok": self.token} if self.token else {})).items():
-            file, data = (f'; filename="{value[0]}"', value[1]) if isinstance(value, tuple) else ("", str(value).encode())
-            body += f'--next-field\r\nContent-Disposition: form-data; name="{name}"{file}\r\n\r\n'.encode() + data + b"\r\n"
-        request = urllib.request.Request(self.url, body + b"--next-field--\r\n",
-                                         {"Content-Type": "multipart/form-data; boundary=next-field"})
+        fields |= {"cmd": command, "tok": self.token} if self.token else {"cmd": command}
+        request = urllib.request.Request(self.url, urllib.parse.urlencode(fields).encode())
+        if any(isinstance(value, tuple) for value in fields.values()):
+            request.data = b"".join(form_part(*field) for field in fields.items()) + b"--next-field--\r\n"
+            request.add_header("Content-Type", "multipart/form-data; boundary=next-field")
         with self.browser.open(request) as reply:
             return html.unescape(reply.read().decode(errors="replace"))
 
@@ -96,7 +103,7 @@ class PeerTest(unittest.TestCase):
                                     start_new_session=True)
 
         def stop():
-            os.killpg(peer.pid, signal.SIGTERM)
+            os.killpg(peer.pid, signal.SIGKILL)
             peer.wait()
             eventually(lambda: not listens(port, address), f"'{command}' does not end")
 
