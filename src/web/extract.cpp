@@ -9,7 +9,9 @@
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
+#include "base/outside.h"
 #include "base/safe.h"
+#include "web/form.h"
 #include "web/mime64.h"
 
 namespace {
@@ -159,8 +161,27 @@ std::string decoded_text(const entity& part) {
     return mime_to_utf8(text, content_parameter(part, "charset=")).value_or(std::move(text));
 }
 
+// A name in the form  name*=utf-8''%C3%9C.png,  or in pieces name*0*=, name*1= and so on. "" when there is none.
+std::string extended_name(std::string_view header) {
+    std::string coded(parameter(header, "name*="));
+    for (int n = 0; coded.size() < max_encoded_name_length; n++) {
+        std::string_view piece = parameter(header, str_format("name*%d*=", n));
+        if (piece.empty()) piece = parameter(header, str_format("name*%d=", n));
+        if (piece.empty()) break;
+        coded += piece;
+    }
+    const text_halves charset = str_cut(coded, '\''), language = str_cut(charset.after, '\'');
+    if (!language.found) return coded;
+    std::string name(language.after);
+    unescape_url(name);
+    return mime_to_utf8(name, charset.before).value_or(name);
+}
+
 // The last header that has a name= or filename= decides.
 std::string given_name(const entity& part) {
+    for (const std::string_view header : part.headers)
+        if (const std::string name = extended_name(header); !name.empty())
+            return stringwidth(outside_header_value(name), max_name_length);
     std::string_view name;
     for (const std::string_view header : part.headers)
         if (const std::string_view given = parameter(header, "name="); !given.empty()) name = given;

@@ -37,6 +37,13 @@ TEST(MailText, AFileInThePlaceOfTheTextStaysAFile) {
     }
 }
 
+TEST(MailText, AFileKeepsItsNameInEveryFormThatMailersUse) {
+    for (const std::string name : {"name=\"=?iso-8859-1?Q?K=F6ln.png?=\"", "name*=iso-8859-1'de'K%F6ln.png",
+                                   "name*0*=utf-8''K%C3;\n name*1*=%B6ln; name*2=\".png\"", "name=K\xF6ln.png"})
+        EXPECT_EQ(mail_decode("Content-Type: image/png;\n " + name + "\n\nx").attachments.at(0).name, "Köln.png")
+            << name;
+}
+
 TEST(MailText, ANameStaysOneNameOnItsWayInAndOut) {
     const std::string from = mail_header(mail_decode("From: =?utf-8?Q?M=C3=BCller=2C_Ann?= <a@b>\n\n").text, "From");
     EXPECT_EQ(from, "\"Müller, Ann\" <a@b>");

@@ -1,38 +1,17 @@
 """Both gateways: Jabber against Prosody, and ICQ against a stand-in whose datagrams tshark reads."""
 import concurrent.futures
-import html
-import http.cookiejar
 import os
-import re
 import signal
 import socket
 import struct
-import urllib.parse
-import urllib.request
 
-from peers import PASSWORD, PATIENCE_S, PeerTest, eventually, main
+import peers
+from peers import PATIENCE_S, PeerTest, eventually, main
 
 TEXT = "Grüße & <b> 😀"
 
 
-class User:
-    """Signed up, and logged in as with a browser."""
-
-    def __init__(self, server, name):
-        server.sign_up(name)
-        self.url, self.token = server.url + "/parlevo", ""
-        self.browser = urllib.request.build_opener(urllib.request.HTTPCookieProcessor(http.cookiejar.CookieJar()))
-        self.token = re.search(r"tok=(\d+_\d+_[1-9]\d*)", self.send("", r_login=1, user=name, **{"pass": PASSWORD}))[1]
-
-    def send(self, command, **fields):
-        """The text of the page that it ends on."""
-        fields |= {"cmd": command, "tok": self.token} if self.token else {"cmd": command}
-        with self.browser.open(self.url, urllib.parse.urlencode(fields).encode()) as reply:
-            return html.unescape(reply.read().decode(errors="replace"))
-
-    def sees(self, text, command, **fields):
-        eventually(lambda: text in self.send(command, **fields), lambda: f"No '{text}' in {self.send(command, **fields)}")
-
+class User(peers.User):
     def sees_online(self, name):
         eventually(lambda: name in self.send("cmd_friends2").split("<h2>Offline")[0], f"{name} is not online")
 

@@ -77,7 +77,7 @@ class Mail(PeerTest):
         self.assertNotIn("Old news", after_two_more_checks())
         arrives("new", bytes(german_mail()))
         bob.sees("Grüße aus Köln", "read_old_messages")
-        self.assertEqual(after_two_more_checks().count("Grüße aus Köln"), 1)
+        self.assertEqual(after_two_more_checks().count('name="c_i_'), 1)
         self.assertIn("You have new email at ann@127.0.0.1", bob.send("show_msg", mid=1))
 
     def test_other_people_s_mails_are_readable_or_refused_with_a_reason(self):

@@ -6,7 +6,7 @@ from peers import PASSWORD, PeerTest, User, eventually, listens, main
 from servers import start_inn
 
 PICTURE = bytes(range(256)) * 20
-GERMAN = "Schöne Grüße\n.\n"
+GERMAN = "Schöne Grüße\n.\nAnn"
 
 
 def article(name, headers="", body=b"text\n"):

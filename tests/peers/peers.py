@@ -56,7 +56,6 @@ class User:
         self.url, self.token = server.url + "/parlevo", ""
         self.browser = urllib.request.build_opener(urllib.request.HTTPCookieProcessor())
         page = self.send("", r_login="Login", user=name, **{"pass": PASSWORD})
-        assert "tok=" in page, page
         self.token = re.search(r"tok=(\d+_\d+_[1-9]\d*)", page)[1]
 
     def send(self, command, **fields):
