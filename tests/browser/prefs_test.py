@@ -3,7 +3,7 @@ from harness import BrowserTest, main
 
 
 class Preferences(BrowserTest):
-    settings = "smtp_host 127.0.0.1\nusers_can_send_email true"
+    settings = "smtp_host 127.0.0.1\nusers_can_send_email true\ncheck_email_enabled false"
 
     def open_tab(self, visitor, tab):
         visitor.go("Settings")
@@ -26,7 +26,7 @@ class Preferences(BrowserTest):
         self.assertEqual(stored - {"web_show_page"}, {"play_sound_name"})
 
         # Every field, turned into something else, comes back as it was sent.
-        bob.script("""for (const field of document.querySelectorAll("fieldset [name]:not([type=hidden])"))
+        bob.script("""for (const field of document.querySelectorAll("fieldset :is(input:not([type=hidden]), textarea, select)"))
                         if (field.type === "checkbox") field.checked = !field.checked;
                         else if (field.tagName === "SELECT") field.selectedIndex = 0;
                         else field.value = field.type === "number" ? 9 : `<"Bob" & 'co'>`;""")

@@ -77,7 +77,7 @@ class News(PeerTest):
         self.assertEqual(theirs[1]["References"], "<question@far.example>")
 
         self.rpost(article("thanks", f"References: <question@far.example> {theirs[1]['Message-ID']}\n"), **at_inn)
-        self.ann.sees("thanks", "group_items", gid=1)
+        self.ann.sees("thanks", "group_item", gid=1, item=3)
         self.ours.stop()
         self.ours.start()
         eventually(lambda: listens(1119), "We serve no news")

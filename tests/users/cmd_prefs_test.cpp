@@ -85,7 +85,7 @@ TEST(PrefCommands, TheDesktopClientKnowsThemByPosition) {
     EXPECT_EQ(ann.send("cmd_save_friend_prefs", {{"offline_check", "1"}}).body, "result success\r\nmessage OK\r\n");
 
     const std::vector<std::string> lines = line_split(ann.send("reload_prefs").body);
-    ASSERT_EQ(lines.size(), 4u);
+    ASSERT_EQ(lines.size(), 6u);  // the last two are about mailboxes
     EXPECT_EQ(lines[1] + "," + lines[2], "online_tellme false,offline_tellme true");
     const std::vector<std::string> values = lib_fields_decode(lines[3].substr(strlen("prefs ")), ':');
     ASSERT_EQ(values.size(), 321u);
