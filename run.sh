@@ -1,6 +1,6 @@
 #!/bin/sh
 # ./run.sh [DIRECTORY [PORT]]: installs what is missing, builds, and runs a server in the foreground.
-# DIRECTORY (default: run/ in this tree) gets what it lacks of the default installation and keeps what it has.
+# DIRECTORY (default: run/ in this tree) gets the default installation, and keeps what has been edited there.
 # The server listens on PORT (default 8132) and, with TLS, on the next one. Ctrl-C stops it.
 set -eu
 tree=$(cd "$(dirname "$0")" && pwd)
@@ -17,13 +17,10 @@ dir=$(cd "${1:-$tree/run}" && pwd)
 
 cd "$tree"
 . tools/packages.sh
-need_packages $build_packages
 mkdir -p build
 (
     flock 9  # several servers may be started at once
-    [ -e build/run/build.ninja ] ||
-        cmake --preset release -B build/run -DBUILD_TESTING=OFF -DPARLEVO_WERROR=OFF --log-level=WARNING >/dev/null
-    cmake --build build/run --target programs
+    build_programs
     tools/lay_out.sh build/run/bin "$dir"
 ) 9>build/run.lock
 

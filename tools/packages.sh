@@ -30,3 +30,11 @@ need_packages() {
     echo "Could not install them. Run this as root, then try again:  apt-get install$missing" >&2
     return 1
 }
+
+# build_programs: the programs as they are run for real, in build/run/bin. Call it at the top of the tree.
+build_programs() {
+    need_packages $build_packages
+    [ -e build/run/build.ninja ] ||
+        cmake --preset release -B build/run -DBUILD_TESTING=OFF -DPARLEVO_WERROR=OFF --log-level=WARNING >/dev/null
+    cmake --build build/run --target programs
+}

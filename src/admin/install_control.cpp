@@ -75,21 +75,13 @@ void print_reply(const std::string& path) {
     printf("------------------\n");
 }
 
-bool server_runs(const std::string& dest) {
-    const std::string lock = in(dest, control_file::lock);
-    if (!lib_exists(lock)) return false;
-    if (!lib_get_process_lock(lock)) return true;
-    lib_free_process_lock();
-    return false;
-}
-
 // Only the free lock proves the end: a server that was still starting removes the marker and runs on.
 bool wait_for_stop(const std::string& dest, int limit_s) {
     const std::string marker = in(dest, control_file::exit);
     pmsg("Waiting for %s to stop...\n", kalto_program_name().c_str());
     for (int look = 0; look < limit_s * looks_per_second; look++) {
         const bool marker_is_there = lib_exists(marker);
-        if (!server_runs(dest)) {
+        if (!install_server_runs(dest)) {
             if (mem_remove(marker)) imsg("It must have stopped while we were creating the stop file\n");
             return true;
         }
@@ -101,6 +93,14 @@ bool wait_for_stop(const std::string& dest, int limit_s) {
 }
 
 }  // namespace
+
+bool install_server_runs(const std::string& dest) {
+    const std::string lock = in(dest, control_file::lock);
+    if (!lib_exists(lock)) return false;
+    if (!lib_get_process_lock(lock)) return true;
+    lib_free_process_lock();
+    return false;
+}
 
 std::optional<std::string> install_get_old_dest() {
     std::string dest = lib_remove_trailing_spaces(lib_value_find(ini_file(), "path"));
@@ -123,7 +123,7 @@ bool install_tell_cmd(const std::string& command) {
     mem_remove(reply_file);
     if (!write_command_file(command_file, command)) return false;
     if (!wait_until_taken(command_file, command_wait_s)) {
-        if (!imports_users || !server_runs(*dest)) return give_up(command_file);
+        if (!imports_users || !install_server_runs(*dest)) return give_up(command_file);
         printf("Command has not yet completed. %s\n", import_advice);
         return true;
     }
@@ -165,7 +165,7 @@ bool install_stop_kalto2(bool interactive) {
     const auto dest = install_get_old_dest();
     if (!dest) return false;
     const std::string marker = in(*dest, control_file::exit), name = kalto_program_name();
-    if (!server_runs(*dest)) {
+    if (!install_server_runs(*dest)) {
         emsg("Can't stop %s - it is not running with path %s\n", name.c_str(), dest->c_str());
         return true;
     }
@@ -198,7 +198,7 @@ bool install_restart_kalto() {
     return true;
 }
 
-void install_log_complete_setup_msg(const std::string& host, const std::string& directory) {
+void install_log_complete_setup_msg(const std::string& host, const std::string& directory, int port, int ssl_port) {
     const char* rule = "------------------------------------------------------------------";
     // One text, so that no time stamps come between its lines.
     pmsg(
@@ -206,6 +206,6 @@ void install_log_complete_setup_msg(const std::string& host, const std::string& 
         "The first account that is created becomes the administrator.\n"
         "If it does not work, see %s/log/error.log for any problems\n"
         "Common questions are answered in %s/misc.txt\n",
-        rule, kalto_program_name().c_str(), host.c_str(), kalto_port(), host.c_str(), kalto_ssl_port(), rule,
-        directory.c_str(), directory.c_str());
+        rule, kalto_program_name().c_str(), host.c_str(), port, host.c_str(), ssl_port, rule, directory.c_str(),
+        directory.c_str());
 }

@@ -7,6 +7,7 @@
 
 // The installation that the settings file in use names, else the working directory.
 std::optional<std::string> install_get_old_dest();
+bool install_server_runs(const std::string& dest);
 
 bool install_tell_cmd(const std::string& command);  // true when the server took it, whatever it answered
 bool install_tell_reload(bool fast);
@@ -19,4 +20,4 @@ bool install_stop_kalto();
 bool install_restart_kalto();  // stops the server; true when the caller is to become the new one
 
 // Tells whoever has started a server without users where to go on.
-void install_log_complete_setup_msg(const std::string& host, const std::string& directory);
+void install_log_complete_setup_msg(const std::string& host, const std::string& directory, int port, int ssl_port);

@@ -44,10 +44,7 @@ std::string prompt(const std::optional<std::string>& default_answer, const std::
             show_help(help);
             continue;
         }
-        if (answer == "x" || answer == "\"x\"") {
-            install_press_enter("Installation aborted.");
-            exit(0);
-        }
+        if (answer == "x" || answer == "\"x\"") exit(0);
         if (answer.empty()) answer = default_answer.value_or("yes");
         imsg("%s = %s\n", question.c_str(), answer.c_str());
         return answer;

@@ -14,6 +14,3 @@ std::string prompt(const std::optional<std::string>& default_answer, const std::
 bool prompt_yes_no2(const std::string& question, bool default_yes, const std::string& help, bool show_default);
 bool prompt_yes_no(const std::string& question, bool default_yes, const std::string& help);
 bool prompt_yes(const std::string& question);  // takes only "yes" or "no"; the end of the input is no
-
-// The pause that keeps the installer's window open where it would close. A terminal needs none.
-constexpr void install_press_enter(const char* /*message*/) {}

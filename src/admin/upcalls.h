@@ -1,5 +1,4 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
 
-#include "pending/admin.h"
 #include "shell/shell.h"

@@ -207,7 +207,8 @@ void start_modules(bool last_stop_was_clean) {
 
 // The lock does not pass to a child, so it is free for a moment.
 bool detach_from_console() {
-    if (users_num_total() == 0) install_log_complete_setup_msg(kalto_domain(), kalto_path());
+    if (users_num_total() == 0)
+        install_log_complete_setup_msg(kalto_domain(), kalto_path(), kalto_port(), kalto_ssl_port());
     printf("Detaching now... (see \"%s/log/error.log\" for any problems)\n", kalto_path().c_str());
     printf("Use \"parlevosvr -stop\" to stop it\n");
     lib_free_process_lock();

@@ -9,6 +9,8 @@
 #include "admin/cmd_direct.h"
 #include "admin/cmd_manager.h"
 #include "admin/console_password.h"
+#include "admin/install.h"
+#include "admin/install_changes.h"
 #include "admin/install_control.h"
 #include "admin/unpile.h"
 #include "base/dfile.h"
@@ -24,7 +26,6 @@
 #include "core/kalto.h"
 #include "core/kalto_alert.h"
 #include "core/tcp_ssl.h"
-#include "pending/admin.h"
 #include "shell/kalto_tools.h"
 #include "shell/shell.h"
 #include "users/pref_table.h"
@@ -96,7 +97,7 @@ void send_setting(args a) {
 
 void fast_install(args a) {
     if (command_line[1] != "-fastinstall" || a.size() != 3) refuse_option("-fastinstall");
-    install_do_fast(a[0], a[1], a[2]);
+    end_with(install_do_fast(a[0].starts_with('1'), a[1].starts_with('1'), a[2]));
 }
 
 void set_console_password(args a) {
@@ -107,7 +108,8 @@ void set_console_password(args a) {
 
 void list_template_changes(args a) {
     imsg_set_install(true);
-    check_dir_changes(a[0], a[1], a[2], number_or(a, 3, 0), number_or(a, 4, 0), true);
+    end_with(check_dir_changes(a[0], a[1], a[2], {.look_ahead = number_or(a, 4, 0), .match_lines = number_or(a, 3, 0)},
+                               true));
 }
 
 void print_checksum(args a) {
@@ -178,7 +180,6 @@ constexpr option options[] = {
     {"-debug",      start_switch, 0, [](args) { ini_set_debug(true); }},
     {"-test_value", start_switch, 1, [](args a) { ini_set_test_value(str_to_int(a[0])); }},
     {"-set",        start_switch, 2, [](args a) { ini_set_override(a[0], a[1]); }},
-    {"-install",    start_switch, 0, [](args) { go_on_if(install_do()); }},
     {"-restart",    start_switch, 0, [](args) { go_on_if(install_restart_kalto()); }},
     {"-fc",         start_switch, 0, compare_files, nullptr, 2},  // a tool that is ignored without its two files
 
@@ -201,12 +202,13 @@ constexpr option options[] = {
     {"-crash2",      tool, 0, [](args) { tell_cmd("crash2"); }},
 
     // Installation
+    {"-install",        tool, 0, [](args) { end_with(install_do()); }},
     {"-fastinstall",    tool, 3, fast_install},
-    {"-uninstall",      tool, 0, [](args) { install_uninstall(false, ""); }},
-    {"-uninstall_fast", tool, 1, [](args a) { install_uninstall(true, a[0]); }},
+    {"-uninstall",      tool, 0, [](args) { end_with(install_uninstall({})); }},
+    {"-uninstall_fast", tool, 1, [](args a) { end_with(install_uninstall(a[0])); }},
     {"-install_test",   tool, 0, [](args) { install_test(); }},
-    {"-addstartup",     tool, 0, [](args) { install_startup_add(); }},
-    {"-delstartup",     tool, 0, [](args) { install_startup_remove(); }},
+    {"-addstartup",     tool, 0, [](args) { end_with(install_set_startup(true)); }},
+    {"-delstartup",     tool, 0, [](args) { end_with(install_set_startup(false)); }},
     {"-set_admin",      tool, 1, set_console_password},
     {"-unpile",         tool, 3, [](args a) { end_with(unpile3(a[0], a[1], true)); }, "unpile Usage:\n -unpile fname dest binary\n"},
     {"-changes",        tool, 3, list_template_changes, changes_usage},

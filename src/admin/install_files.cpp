@@ -1,0 +1,98 @@
+#include "admin/install_files.h"
+
+#include <sys/stat.h>
+
+#include <cstdio>
+
+#include "admin/install_changes.h"
+#include "base/dir.h"
+#include "base/emsg.h"
+#include "base/lib_file.h"
+#include "base/safe.h"
+#include "base/safe_file.h"
+
+namespace {
+
+constexpr size_t copy_block_bytes = 1 << 20;
+
+bool copy_whole(const std::string& source, const std::string& path, std::optional<mode_t> mode) {
+    const disk_file from(source, open_for::reading);
+    if (!from) {
+        perror(source.c_str());
+        return false;
+    }
+    file_replacement to(path, {.mode = mode});
+    for (;;) {
+        const std::optional<std::string> block = from.read_up_to(to.size(), copy_block_bytes);
+        if (!block || !to) return false;
+        if (block->empty()) return to.commit();
+        to.write(*block);
+    }
+}
+
+std::string backup_name(int number, const std::string& name) {
+    return str_format("old/%d/%s", number, name.c_str());
+}
+
+}  // namespace
+
+bool install_run::check(bool went_well, const std::string& what) {
+    if (!went_well) failed.push_back(what);
+    return went_well;
+}
+
+bool install_same_file(const std::string& a, const std::string& b) {
+    struct stat one, other;
+    return stat(a.c_str(), &one) == 0 && stat(b.c_str(), &other) == 0 && one.st_dev == other.st_dev &&
+           one.st_ino == other.st_ino;
+}
+
+void do_copy2(install_run& run, const std::string& source, const std::string& name, existing old, std::optional<mode_t> mode) {
+    const std::string path = run.in(name);
+    if ((old == existing::kept && lib_exists(path)) || install_same_file(source, path)) {
+        imsg("Not copying [%s] to [%s] since [%s] already exists\n", source.c_str(), path.c_str(), path.c_str());
+        if (mode) run.check(chmod(path.c_str(), *mode) == 0, "setting the mode of " + name);
+        return;
+    }
+    imsg("Copying [%s] to [%s]\n", source.c_str(), path.c_str());
+    lib_mkdir(path);
+    run.check(copy_whole(source, path, mode), "copying " + name);
+}
+
+void do_copy(install_run& run, const std::string& source, const std::string& directory, existing old) {
+    do_copy2(run, source, directory + "/" + std::string(lib_file_name(source)), old);
+}
+
+void do_xcopy2(install_run& run, const std::string& pattern, const std::string& directory, bool report_missing, existing old) {
+    imsg("do_xcopy(%s,%s,%d\n", pattern.c_str(), directory.c_str(), report_missing);
+    const std::vector<std::string> sources = wild_find(pattern).names;
+    if (report_missing && !run.check(!sources.empty(), "finding " + pattern))
+        pmsg("Installation files missing {%s} \n", pattern.c_str());
+    for (const std::string& source : sources) do_copy(run, source, directory, old);
+}
+
+bool install_backup_dir(install_run& run, const std::string& name) {
+    const std::string path = run.in(name);
+    imsg("backup_dir(%s)\n", path.c_str());
+    if (lib_exists(path)) {
+        int& number = run.last_backup_num;
+        if (number < 0)
+            for (number = 0; lib_exists(run.in(backup_name(number, "")));) number++;
+        while (lib_exists(run.in(backup_name(number, name)))) number++;
+        const std::string backup = backup_name(number, name);
+        lib_mkdir(run.in(backup));
+        if (!run.check(rename(path.c_str(), run.in(backup).c_str()) == 0, "backing up " + name)) {
+            emsg("Failed to backup [%s] - will not replace with new copies\n", path.c_str());
+            emsg("Make sure there are no files open in [%s] and restart the upgrade\n", path.c_str());
+            return false;
+        }
+        pmsg("Backed up [%s] to [%s] and replaced with new files\n", path.c_str(), backup.c_str());
+    }
+    lib_mkdir(path + "/");
+    return true;
+}
+
+void install_log_changes(install_run& run, const std::string& set) {
+    const std::string before = run.in(backup_name(run.last_backup_num, set + "/Original")), report = set + "/changes.txt";
+    if (lib_is_dir(before)) run.check(check_dir_changes(before, run.in(set + "/Original"), run.in(report)), "writing " + report);
+}

@@ -1,0 +1,14 @@
+// install_startup.h: how an installed server is started: its five scripts, the page that tells of them, and the entry
+// that starts it with the machine.
+#pragma once
+
+#include "admin/install_files.h"
+
+std::string install_script_name(const std::string& dest, const char* word);  // DEST/parlevosvr_start
+void install_create_cmd_files(install_run& run);                             // those that are missing
+void install_create_htm_files(install_run& run);                             // Administrator_Help.htm
+bool install_unix_start_now(const std::string& dest);
+
+// An init script with its links, else two lines in rc.local. False when neither can be written; it has said what to do.
+bool install_startup_add(const std::string& dest);
+bool install_startup_remove(const std::string& dest);  // never that of another installation

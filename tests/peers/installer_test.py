@@ -1,0 +1,183 @@
+"""The distribution is made, installed, upgraded and removed: by an ordinary user, and by root over a private /etc."""
+import shutil
+import subprocess
+import tempfile
+import urllib.request
+from pathlib import Path
+
+from peers import TREE, PeerTest, eventually, listens, main
+from installation import BUILD
+
+USER = 4242
+PORT = 8132
+
+
+class Installer(PeerTest):
+    @classmethod
+    def setUpClass(cls):
+        cls.top = Path(tempfile.mkdtemp(prefix="parlevo-installer-"))
+        cls.top.chmod(0o755)
+        cls.addClassCleanup(shutil.rmtree, cls.top, ignore_errors=True)
+        archive = subprocess.check_output([TREE / "tools/make_dist.sh", BUILD / "bin", cls.top], text=True).splitlines()[-1]
+        subprocess.run(["tar", "-xzf", archive], cwd=cls.top, check=True)
+        cls.unpacked = Path(archive.removesuffix(".tar.gz"))
+
+    def setUp(self):
+        self.home = self.folder("home")
+        self.dist, self.site = self.home / "dist", self.home / "my site"
+        self.ini = self.site / "parlevosvr.ini"
+        shutil.copytree(self.unpacked, self.dist)
+        self.shell(f"chown -R {USER} . && mkdir etc etc.work && "
+                   f"mount -t overlay overlay -o lowerdir=/etc,upperdir={self.home}/etc,workdir={self.home}/etc.work /etc", self.home)
+        self.addCleanup(self.shell, "pkill -KILL parlevo || true; umount -l /etc", self.home)
+
+    def run_program(self, *arguments, program=None, user=USER, answers="", status=0):
+        with tempfile.TemporaryFile("w+") as out:  # not a pipe, which the server would hold open for a moment
+            done = subprocess.run([program or self.dist / "parlevosvr", *arguments], cwd=self.dist, user=user, group=user,
+                                  input=answers, text=True, stdout=out, stderr=out, timeout=120)
+            out.seek(0)
+            said = out.read()
+        self.assertEqual(done.returncode, status, said)
+        return said
+
+    def install(self, site=None):
+        said = self.run_program("-fastinstall", "0", "1", site or self.site)
+        self.wait_until_up(site)
+        return said
+
+    def upgrade(self, replace, status=0):
+        return self.run_program("-fastinstall", "1", replace, self.ini, answers="no\n", status=status)
+
+    def wait_until_up(self, site=None):
+        eventually(lambda: ((site or self.site) / "work/parlevo.pid").exists() and listens(PORT), "the server does not start")
+
+    def get(self, path):
+        return urllib.request.urlopen(f"http://127.0.0.1:{PORT}{path}").read().decode()
+
+    def edit(self, name, text="edited"):
+        with open(self.site / name, "a", encoding="utf-8") as file:
+            file.write(text)
+
+    def test_a_site_is_installed_upgraded_and_removed(self):
+        self.assertNotRegex(self.install(), r"(?i)error(?!\.log)|missing|failed|denied|no such")
+        for source in (TREE / "data").rglob("*"):
+            if source.is_file():
+                self.assertEqual((self.site / source.relative_to(TREE / "data")).read_bytes(), source.read_bytes(), source)
+        modes = {name: (self.site / name).stat().st_mode & 0o777 for name in ("parlevosvr", "parlevofts", "parlevosvr_stop", self.ini.name)}
+        self.assertEqual(list(modes.values()), [0o700, 0o700, 0o700, 0o600], modes)
+        self.assertIn("Log in", self.get("/"))
+        self.assertEqual((self.site / "log/error.log").read_text().count("setting"), 0)
+        self.run_program("-set_user", "ann", "open-sesame", program=self.site / "parlevosvr")
+
+        for name in ("tpl/ok.htm", "css/parlevo.css", "smileys.txt", "tpl/Original/close.htm"):
+            self.edit(name)
+        self.edit("lang/Deutsch(German).txt", "S:Mine\n:Meins\n")
+        with open(self.dist / "English.txt", "a") as release:
+            release.write("S:A new phrase\n:A new phrase\n")
+        self.ini.write_text(self.ini.read_text().replace("\nauto_login ", "\n#auto_login ").replace("\nport ", "\n#port "))
+        self.upgrade("0")
+        for name in ("tpl/ok.htm", "css/parlevo.css", "smileys.txt", "old/0/tpl/Original/close.htm"):
+            self.assertIn("edited", (self.site / name).read_text(), name)
+        self.assertIn("Meins", (self.site / "lang/Deutsch(German).txt").read_text())
+        self.assertEqual((self.site / "lang/English.txt").read_text(), (self.dist / "English.txt").read_text())
+        self.assertIn("1 Changes:[close.htm]", (self.site / "tpl/changes.txt").read_text())
+        appended = self.ini.read_text().split("# Settings appended for version 2.9e:")[1]
+        self.assertEqual([line for line in appended.splitlines() if line[:1].isalpha()], ["port 8132"])
+        self.assertNotIn("\nauto_login ", self.ini.read_text())
+
+        self.upgrade("1")
+        for name in ("tpl/ok.htm", "css/parlevo.css"):
+            self.assertEqual([("edited" in (self.site / at / name).read_text()) for at in (".", "old/1")], [False, True], name)
+        self.run_program(program=self.site / "parlevosvr_start")
+        self.wait_until_up()
+        self.assertIn("+OK", self.run_program("-uid", "ann", program=self.site / "parlevosvr"))
+
+        said = self.run_program("-uninstall_fast", "/other", program=self.site / "parlevosvr", status=1)
+        self.assertIn(f"Expected dest [{self.site}]. Got [/other]", said)
+        self.assertTrue(listens(PORT))
+        self.run_program("-uninstall_fast", self.site, program=self.site / "parlevosvr")
+        self.assertFalse(self.site.exists() or listens(PORT))
+        self.assertEqual(list((self.home / "etc").iterdir()), [])
+
+    def test_installing_into_the_distribution_empties_nothing(self):
+        sizes = {file.name: file.stat().st_size for file in self.dist.iterdir()}
+        self.install(self.dist)
+        self.assertEqual({name: (self.dist / name).stat().st_size for name in sizes}, sizes)
+        self.assertIn("Installation Complete", (self.dist / "install.log").read_text())
+        self.assertIn("already installed", self.run_program("-fastinstall", "0", "1", self.dist, status=1))
+
+    def test_nothing_is_removed_or_upgraded_on_a_guess(self):
+        (self.home / "elsewhere.ini").write_text(f"path {self.home}\n")
+        before = set(self.dist.iterdir())
+        for options in ([], ["-ini", self.home / "elsewhere.ini"]):
+            self.assertIn("Error", self.run_program(*options, "-uninstall", answers="y\ny\n", status=1))
+        self.run_program("-fastinstall", "1", "1", self.home / "missing.ini", status=1)
+        self.assertEqual(set(self.dist.iterdir()) - {self.dist / "upgrade.log"}, before)
+
+    def test_an_upgrade_on_a_full_disk_says_so_and_is_completed_by_the_next(self):
+        room = 3 * sum(file.stat().st_size for file in self.dist.iterdir()) + 20_000_000
+        self.shell(f"mkdir 'my site' && mount -t tmpfs -o size={room},uid={USER} tmpfs 'my site'", self.home)
+        self.addCleanup(self.shell, "umount -l 'my site'", self.home)
+        self.install()
+        self.run_program("-stop", program=self.site / "parlevosvr")
+        self.edit("tpl/ok.htm")
+        settings = self.ini.read_text()
+        self.shell("head -c 300000 /dev/zero >spare; cat /dev/zero >ballast || rm spare", self.site)
+        said = self.upgrade("1", status=1)
+        self.assertIn("The upgrade is NOT complete", said)
+        self.assertNotIn("Upgrade Completed", said)
+        self.assertTrue(self.ini.read_text().startswith(settings))
+
+        (self.site / "ballast").unlink()
+        self.upgrade("1")
+        self.assertIn("edited", (self.site / "old/0/tpl/ok.htm").read_text())
+        self.run_program(program=self.site / "parlevosvr_start")
+        self.wait_until_up()
+        self.assertIn("Log in", self.get("/"))
+
+    def test_root_is_asked_and_gets_a_boot_entry(self):
+        self.shell("mkdir -p /etc/init.d /etc/rc0.d /etc/rc1.d /etc/rc2.d /etc/rc3.d /etc/rc5.d /etc/rc6.d", self.home)
+        self.run_program("-install", user=0, answers="1\nyes\n")  # no word on the licence is no
+        self.assertFalse(Path("/etc/parlevosvr.ini").exists())
+        self.run_program("-install", user=0, answers=f"9\n\n\nyes\n{self.site}//\n\n")
+        self.wait_until_up()
+        self.assertIn(f"\npath {self.site}\n", Path("/etc/parlevosvr.ini").read_text())
+        self.shell("/etc/rc0.d/K30parlevosvr stop", "/")
+        self.assertFalse(listens(PORT))
+        self.shell("/etc/rc3.d/S80parlevosvr start >/dev/null 2>&1", "/")
+        self.wait_until_up()
+        self.assertIn("already installed", self.run_program("-install", user=0, answers="1\n", status=1))
+
+        self.run_program(program=self.site / "parlevosvr_uninstall", user=0, answers="Yes\n")
+        self.assertTrue(self.site.exists())
+        self.run_program(program=self.site / "parlevosvr_uninstall", user=0, answers="y\n\n")
+        self.assertFalse(self.site.exists())
+        self.assertEqual(list((self.home / "etc").rglob("*parlevo*")), [])
+
+    def test_rc_local_keeps_its_mode_and_its_other_lines(self):
+        self.shell("rm -rf /etc/rc0.d /etc/rc.d && mkdir /etc/rc.d 'my site' && touch 'my site/user_fields.dat'", self.home)
+        self.ini.write_text(f"path {self.site}\n")
+        rc_local = Path("/etc/rc.d/rc.local")
+        rc_local.write_text("other\n")
+        rc_local.chmod(0o751)
+        for _ in range(2):
+            self.run_program("-ini", self.ini, "-addstartup", user=0)
+        self.assertEqual(rc_local.read_text().count("parlevosvr_start"), 1)
+        self.run_program("-ini", self.ini, "-delstartup", user=0)
+        self.assertEqual((rc_local.read_text(), rc_local.stat().st_mode & 0o777), ("other\n", 0o751))
+
+    def test_the_development_script_renews_only_what_was_not_edited(self):
+        tree = self.home / "tree"
+        for folder in ("tools", "data"):
+            shutil.copytree(TREE / folder, tree / folder)
+        lay_out = f"tree/tools/lay_out.sh '{BUILD}/bin' 'my site'"
+        self.shell(lay_out, self.home)
+        self.edit("tpl/ok.htm")
+        self.shell("echo newer | tee -a tree/data/tpl/ok.htm >>tree/data/js/frame.js", self.home)
+        said = self.shell(lay_out, self.home).decode()
+        self.assertEqual(sorted(line.split(",")[0] for line in said.splitlines()), ["Kept tpl/ok.htm", "Renewed js/frame.js"])
+        self.assertEqual([("newer" in (self.site / name).read_text()) for name in ("tpl/ok.htm", "js/frame.js")], [False, True])
+
+
+if __name__ == "__main__":
+    main()
