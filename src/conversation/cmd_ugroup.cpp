@@ -139,7 +139,7 @@ void set_group_vars(const ugroup_page& page) {
         set_user_ref("creator_ref", page.admin, owner->hid, owner->uid, uinfo_display(owner));
     }
     tpl_set("is_ugroup_standard", "true");
-    tpl_set("help_location", "ugroups.htm");
+    tpl_set("help_location", "user_groups.htm");
 }
 
 void set_rights_vars(const ugroup_page& page, const std::vector<const umember*>& rows) {

@@ -40,7 +40,7 @@ void cmd_ugroup_list(chan&) {
     cmd_ugroup_list_vars();
     tpl_set_callback(cmd_ugroup_list_cb);
     tpl_set("is_ugroup_list", "true");
-    tpl_set("help_location", "ugroups.htm");
+    tpl_set("help_location", "user_groups.htm");
     tpl_show2("ugroup_list.htm");
 }
 
