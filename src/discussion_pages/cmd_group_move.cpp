@@ -70,6 +70,11 @@ std::string name_of(int gid) {
     return group_nicely_formatted_name_with_nttp_name(host_id(), gid);
 }
 
+bool is_visible(int gid, int n, const item_viewer& viewer) {
+    const std::optional<idx_item> item = idx_read_item(gid, n);
+    return item && item_can_see(viewer, *item);
+}
+
 bool applies(setting choice, bool usual_case) {
     return ini_get_int(choice) == always || (ini_get_int(choice) == sometimes && usual_case);
 }
@@ -180,13 +185,21 @@ void tell_members(const move_job& job) {
     member_email_tell(job.to_gid, subject, subject + "\n\n" + job.summary, job.hid, job.uid, job.display);
 }
 
+// Those that he may not see stay behind: in a group of his own he could read them.
+std::vector<int> replies_to_move(const move_job& job, int n) {
+    const size_t room = job.with_replies ? max_moved - job.moved.size() - job.queue.size() : 0;
+    if (room == 0) return {};
+    const item_viewer mover = item_viewer_of(job.from_gid, job.hid, job.uid);
+    std::vector<int> replies = item_get_replies_to(job.from_gid, n, room);
+    std::erase_if(replies, [&](int reply) { return !is_visible(job.from_gid, reply, mover); });
+    return replies;
+}
+
 bool move_turn(move_job& job, const turn& time) {
     const lang_scope in_his_language(job.language);
     while (!job.queue.empty()) {
         const queued_move move = job.queue.front();
-        const size_t room = job.with_replies ? max_moved - job.moved.size() - job.queue.size() : 0;
-        const std::vector<int> replies =
-            room > 0 ? item_get_replies_to(job.from_gid, move.number, room) : std::vector<int>();
+        const std::vector<int> replies = replies_to_move(job, move.number);
         const int number = cmd_move_single_article(job, move);
         if (number == 0) break;
         if (job.moved.empty()) job.first_new = number;
@@ -223,11 +236,6 @@ bool is_or_lies_below(int gid, int n, int ancestor) {
     return n == ancestor;
 }
 
-bool is_visible(int gid, int n) {
-    const std::optional<idx_item> item = idx_read_item(gid, n);
-    return item && item_can_see(cmd_item_viewer(gid), *item);
-}
-
 // Why it cannot be done; null when it can.
 const char* check_move(int from_gid, int n, int to_gid, int new_parent) {
     if (!cmd_can_move_article(from_gid, n)) return lang_get("You are not allowed to move that article");
@@ -235,9 +243,9 @@ const char* check_move(int from_gid, int n, int to_gid, int new_parent) {
         return lang_get("You are not allowed to post articles to the destination discussion group");
     if (!group_local(to_gid)) return lang_get("destination forum does not exist");
     if (!group_local(from_gid)) return lang_get("source forum does not exist");
-    if (!is_visible(from_gid, n)) return lang_get("Failed to read source item index");
+    if (!is_visible(from_gid, n, cmd_item_viewer(from_gid))) return lang_get("Failed to read source item index");
     if (new_parent <= 0) return nullptr;
-    if (!is_visible(to_gid, new_parent))
+    if (!is_visible(to_gid, new_parent, cmd_item_viewer(to_gid)))
         return lang_get("There is no article with that number in the destination group");
     if (from_gid == to_gid && is_or_lies_below(from_gid, new_parent, n))
         return lang_get("An article cannot be moved below itself or one of its replies");

@@ -73,6 +73,9 @@ TEST(Posting, KeepsToItsLimits) {
     EXPECT_HAS(site.post_files(site.bob, gid, {"ABC"}), "Posting Failed - Article rejected");
     EXPECT_FALSE(has_files(site, gid));
     EXPECT_EQ(site.post(site.bob, gid, "Next"), "5");
+    site.server.set("use_discussions false\n");
+    ASSERT_TRUE(site.server.reload());
+    EXPECT_EQ(site.post(site.bob, gid, "Off"), "You aren't allowed to post to this group");
 }
 
 TEST(Posting, ALongArticleIsViewedEditedAndMovedWhole) {
@@ -211,6 +214,12 @@ TEST(Moving, IsNoWayRoundAModeratorAndLosesNothingWhenItFails) {
     EXPECT_EQ(file_of(site.cid, open, 1), "ABCDE");
     EXPECT_FALSE(has_files(site, moderated));
     EXPECT_EQ(site.post(site.ann, moderated, "Next"), "3");
+
+    // Nor is it a way to read a reply that waits.
+    site.reply(site.cid, moderated, 2);
+    const std::string own = site.create(site.bob, "Own");
+    site.bob.send("cmd_move_article", moving(moderated, 2, own));
+    EXPECT_EQ(site.listed(site.bob, own), "1 ");
 }
 
 TEST(Deleting, TakesOneArticleAThreadASenderOrTheTickedRows) {
