@@ -89,7 +89,7 @@ void compare_news() {
 
 void compare_mail() {
     compare("mails, beside Postfix", mails_per_round, [](int side, int) {
-        const run_result sent = run({"smtp-source", "-s", "10", "-m", std::to_string(mails_per_round), "-l", "2000",
+        const run_result sent = run({"smtp-source", "-s", "5", "-m", std::to_string(mails_per_round), "-l", "2000",
                                      "-f", "sue@far.test", "-t", side == 0 ? "ann@test.example" : "ann@far.test",
                                      "127.0.0.1:" + std::to_string(side == 0 ? our_mail_port : postfix_port)});
         require(sent.status == 0, sent.output);
@@ -118,7 +118,7 @@ int main(int argc, char**) try {
     std::string settings;  // the logs as installed, not flushed
     for (const char* log : {"log_info", "log_actions", "log_email_in"})
         settings += std::string(log) + " " + ini_get_default_by_name(log) + "\n";
-    test_server server(settings + "nntp_listen true\nnntp_port 1119\nsmtp_listen true\nsmtp_port 2525\nuser_quota 0\n");
+    test_server server(settings + "nntp_listen true\nnntp_port 1119\nsmtp_listen true\nsmtp_port 2525\n");
     write_groups(server.dir(), {test_group(1, "local.test Tests", {group_flag::isgroup, group_flag::isnntp})});
     test_user ann(server, "ann");
     ann.password = "secret";

@@ -10,6 +10,7 @@
 #include "core/identity.h"
 #include "discussions/group_index.h"
 #include "discussions/item_index.h"
+#include "discussions/item_text.h"
 #include "web/lang.h"
 
 namespace {
@@ -40,7 +41,7 @@ std::string_view without_reply_prefix(std::string_view subject) {
 }
 
 uint32_t message_id_hash(std::string_view mid) {
-    return uint32_t(text_hash_nocase()(mid)) | 1;
+    return uint32_t(text_hash_nocase()(utf8_cut(mid, item_message_id_max))) | 1;
 }
 
 // Of its last word alone, which is the same with a reply prefix, in whatever language, and without.
@@ -99,7 +100,9 @@ std::string item_make_mid(int hid, int gid, int n) {
 }
 
 std::string item_get_mid2(const idx_item& item, int gid) {
-    return item.message_id.empty() ? item_make_mid(host_id(), gid, item.number) : item.message_id;
+    if (item.message_id.empty()) return item_make_mid(host_id(), gid, item.number);
+    if (item.message_id.size() < item_message_id_max) return item.message_id;
+    return item_text_header(item_get_item(gid, item).value_or(""), "Message-ID").value_or(item.message_id);
 }
 
 std::string item_get_mid(int gid, int n) {
@@ -121,7 +124,7 @@ int item_find_mid(int gid, std::string_view mid) {
     if (mid.empty() || !group_local(gid)) return -1;
     if (const std::optional<item_place> ours = item_parse_mid(mid); ours && ours->gid == gid) return ours->number;
     return find_newest(gid, &clue::message_id, message_id_hash(mid),
-                       [&](const idx_item& item) { return equal_nocase(item.message_id, mid); });
+                       [&](const idx_item& item) { return equal_nocase(item_get_mid2(item, gid), mid); });
 }
 
 int item_find_subject(int gid, std::string_view subject) {

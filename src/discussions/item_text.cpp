@@ -20,7 +20,7 @@ constexpr std::string_view entry_begin = "#item ", entry_tail = "#end\n";
 constexpr size_t entry_head_bytes = 28;
 constexpr size_t entry_frame_bytes = entry_head_bytes + entry_tail.size();
 
-constexpr size_t from_max = 100, message_id_max = 100;
+constexpr size_t from_max = 100;
 constexpr size_t names_max = 216;  // those two and the subject together
 
 bucket_files files;
@@ -162,7 +162,7 @@ void item_readhead(std::string_view text, idx_item& item) {
             if (lib_stri_begins_with(*line, name)) value = line->substr(name.size());
 
     item.from = name_field(from, from_max);
-    item.message_id = name_field(message_id, message_id_max);
+    item.message_id = name_field(message_id, item_message_id_max);
     item.subject = name_field(subject, names_max - item.from.size() - item.message_id.size());
     if (!reply.empty()) item.reply_to = str_to_int(reply);
     const time_t stated = date.empty() ? 0 : parsedate(date);

@@ -28,6 +28,7 @@ struct item_header {
 // The item's header lines, each ended by CR LF, with these values in place of those of the same names.
 std::optional<std::string> item_get_headers_and_replace(int gid, int n, std::span<const item_header> replacements);
 
+constexpr size_t item_message_id_max = 100;  // of a longer one the record has only the beginning
 // Sets from, subject, message_id and date (now, when the text has none), and reply_to when there is a "Reply:".
 void item_readhead(std::string_view text, idx_item& item);
 

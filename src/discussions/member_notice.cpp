@@ -145,7 +145,7 @@ std::string member_get_email_headers(const gdat& group, int from_hid, int from_u
 
 std::string thread_headers(int gid, const idx_item& item) {
     std::string headers, references;
-    if (!item.message_id.empty()) headers = "Message-ID: " + outside_header_value(item.message_id) + "\n";
+    if (!item.message_id.empty()) headers = "Message-ID: " + outside_header_value(item_get_mid2(item, gid)) + "\n";
     if (item.original > 0) references = item_get_mid(gid, item.original);
     if (item.reply_to > 0 && item.reply_to != item.original)
         references.append(references.empty() ? "" : " ").append(item_get_mid(gid, item.reply_to));

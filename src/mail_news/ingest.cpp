@@ -52,6 +52,11 @@ std::string peer_address(const article_sender& sender) {
 // Where and when it came in is for us to say, unless a news server has said it already.
 void smtp_post_fix_headers(mail_text& text, const article_sender& sender) {
     std::erase_if(text.headers, [](const std::string& header) { return nntp_is_tracing_header(header_name(header)); });
+    // The store makes its record from these, and needs each once and on one line. "Reply" is its own.
+    for (const char* name : {"Subject", "Message-ID", "Date"})
+        if (mail_has_header(text, name)) mail_set_header(text, name, mail_header(text, name));
+    mail_drop_header(text, "Reply");
+
     const std::string date = mail_header(text, "Date");
     if (sender.from || date.empty() || parsedate(date) > time_now()) mail_set_header(text, "Date", lib_nntp_date());
     if (!sender.from) return;

@@ -44,9 +44,10 @@ TEST(News, AReaderLogsInPostsAndReads) {
     EXPECT_EQ(talk.hear_text(), "..a\nb\n");
     EXPECT_EQ(talk.say("STAT 2"), "423 no such article number in this group");
 
-    ASSERT_EQ(talk.post(article("Re:\tSecond",
-                                "Message-ID: <2@x>\nIn-Reply-To: <none@x>\nReferences: <old@x>\n " + id + "\n")),
-              posted);
+    ASSERT_EQ(
+        talk.post(article("Re:\tSecond",
+                          "Message-ID:\n <2@x>\nReply: 7\nIn-Reply-To: <none@x>\nReferences: <old@x>\n " + id + "\n")),
+        posted);
     const lines overview = line_split(talk.fetch("XOVER 1-"));
     ASSERT_EQ(overview.size(), 2u);
     const lines fields = str_fields(overview[1], '\t');
@@ -76,6 +77,17 @@ TEST(News, AReaderLogsInPostsAndReads) {
     EXPECT_TRUE(site.server.read("items/1/i_100.itm").starts_with("#item        1 len "));
     ASSERT_EQ(site.server.stop(), 0);
     EXPECT_FALSE(contains(site.server.all_logs(), "pondfox7"));
+}
+
+TEST(News, AnIdLongerThanItsPlaceInTheIndexIsStillOneId) {
+    mail_site site;
+    ASSERT_TRUE(site.start());
+    line_talk talk = site.reader();
+    const std::string start = "<" + std::string(120, 'i'), first = start + "1@x>", second = start + "2@x>";
+    for (const std::string& id : {first, second}) ASSERT_EQ(talk.post(article(id, "Message-ID: " + id + "\n")), posted);
+    EXPECT_HAS(talk.post(article("Again", "Message-ID: " + first + "\n")), "441 Article rejected - already have");
+    ASSERT_EQ(talk.post(article("Answer", "In-Reply-To: " + first + "\n")), posted);
+    EXPECT_EQ(site.fetch("XHDR references 3"), "3 " + first + "\n");
 }
 
 TEST(News, AReaderSeesOnlyTheGroupsThatAreOpenToHim) {
@@ -217,6 +229,25 @@ TEST(News, EachReaderGetsHisOwnViewOfAnArticle) {
     EXPECT_EQ(stranger.fetch("XHDR NNTP-Posting-Host: 1") + stranger.fetch("XHDR xref 1"),
               "1 (none)\n1 test.example local.test:1\n");
     EXPECT_HAS(stranger.fetch("XOVER 1"), "\t3\tXref: test.example local.test:1\n");
+}
+
+TEST(News, OldArticlesAreHiddenEverywhereAndPoorOnesLeftOutOfTheOverview) {
+    mail_site site("hide_old_articles 1 day\nmin_ratings_before_average 2\n");
+    write_groups(site.server.dir(), {news_group(1, "local.test Tests", {group_flag::isratings})});
+    ASSERT_TRUE(site.start());
+    for (const char* subject : {"Old", "Poor", "Hardly rated"}) ASSERT_EQ(site.reader().post(article(subject)), posted);
+    ASSERT_EQ(site.server.stop(), 0);
+    idx_item old = site.item(1), poor = site.item(2), hardly_rated = site.item(3);
+    old.date -= 2 * 86400;
+    poor.ratings = {4, 1};
+    hardly_rated.ratings = {1};
+    site.server.write("items/1/i_100.idx", site.server.read("items/1/i_100.idx").substr(0, 36 + idx_item_bytes) +
+                                               idx_item_encode(old) + idx_item_encode(poor) +
+                                               idx_item_encode(hardly_rated));
+    ASSERT_TRUE(site.start());
+    EXPECT_EQ(site.fetch("ARTICLE 1"), no_article);
+    EXPECT_EQ(site.fetch("XHDR subject 1-"), "2 Poor\n3 Hardly rated\n");
+    EXPECT_TRUE(site.fetch("XOVER 1-").starts_with("3\tHardly rated\t"));
 }
 
 TEST(News, LargeFilesBecomeLinksUnlessNobodyCouldFollowThem) {

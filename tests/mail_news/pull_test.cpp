@@ -122,6 +122,17 @@ TEST_F(Pull, OfManyNewArticlesOnlyThoseListedAreAskedFor) {
     EXPECT_EQ(site.group().upto, 2499);
 }
 
+TEST_F(Pull, RenumberingMakesOurLastArticleUpstreamsLast) {
+    ASSERT_TRUE(site.start());
+    EXPECT_HAS(site.server.command("cmd_pull_renumber"), "+OK");
+    for (const int number : {700, 702}) {
+        const std::string shown = std::to_string(number);
+        line_talk talk = session("GROUP local.test");
+        expect_answers(talk, {{"211 1 " + shown + " " + shown + " local.test", "ARTICLE " + shown}, {text(shown), ""}});
+    }
+    EXPECT_EQ(site.fetch("XHDR subject 1-"), "700 700\n701 702\n");  // it was done once
+}
+
 TEST_F(Pull, RepliesThatCameBeforeTheirArticleJoinItsThread) {
     ASSERT_TRUE(site.start());
     line_talk talk = session("GROUP local.test");
