@@ -8,6 +8,7 @@
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "core/ini.h"
+#include "discussion_pages/article_rows.h"
 #include "discussion_pages/cmd_group_lib.h"
 #include "discussions/group.h"
 #include "discussions/item_rating.h"
@@ -128,7 +129,8 @@ void show_row(const found_item& found, int rank) {
     tpl_set_group_name(host_id(), found.gid);
     tpl_set("group_ref", cmd_group_ref(host_id(), found.gid));
     tpl_set("from", item.from);
-    tpl_set("subj", item.subject);
+    tpl_set("author", article_author(item));
+    tpl_set("subj", article_subject(item));
 
     const tm local = lib_localtime_user(item.date);
     tpl_set_if("date", item.date > 0, lib_datetime_string(item.date));
