@@ -91,7 +91,7 @@ std::optional<std::string> item_get_item(int gid, const idx_item& item) {
 }
 
 std::optional<std::string> item_get(int gid, int n) {
-    if (const std::optional<idx_item> item = idx_read_item(gid, n)) return item_get_item(gid, *item);
+    if (const std::optional<idx_item> item = idx_read_item_no_cache(gid, n)) return item_get_item(gid, *item);
     imsg("No index entry for %d:%d\n", gid, n);
     return {};
 }

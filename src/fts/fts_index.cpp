@@ -16,7 +16,8 @@ namespace {
 // Every word in the cache costs a write or two, however many postings it has there.
 constexpr size_t max_cached_postings = 1'000'000;
 constexpr int min_spare_slots = 4;
-constexpr size_t records_per_page = 170;  // unchanged ones between two changed ones are written along with them
+constexpr int64_t page_bytes = 4096, max_run_bytes = 256 * 1024;
+constexpr size_t records_per_page = page_bytes / fts_word_record_bytes;  // between changed ones, written along
 
 bool give_up(fts_index& index) {
     emsg("Writing the index failed, fts will now die\n");
@@ -91,6 +92,7 @@ chain_writes plan_writes(fts_index& index, int64_t file_end) {
         entries[place].last_cached = total;  // from here on, where its next one goes in by_word
         total += entries[place].num_cached;
     }
+    writes.new_blocks.reserve((total + total / 2 + writes.words.size() * (min_spare_slots + 1)) * fts_slot_bytes(true));
     std::vector<fts_posting> by_word(total);
     for (const auto& [place, posting] : index.cache) by_word[entries[place].last_cached++] = posting;
     index.cache.clear();
@@ -104,16 +106,30 @@ chain_writes plan_writes(fts_index& index, int64_t file_end) {
     return writes;
 }
 
-bool write_postings(disk_file& file, const chain_writes& writes) {
+// Those that lie close together go in one write, with what stands between them.
+bool write_patches(disk_file& file, std::vector<patch>& patches, int64_t file_end) {
+    std::ranges::sort(patches, {}, &patch::offset);
+    std::string run;
+    for (auto first = patches.begin(), next = first; first != patches.end(); first = next) {
+        int64_t end = first->offset;
+        for (; next != patches.end() && next->offset - end <= page_bytes && end - first->offset < max_run_bytes; ++next)
+            end = std::max(end, next->offset + std::ssize(next->bytes));
+        run.resize(size_t(end - first->offset));
+        if (next - first > 1 && !file.read_some(first->offset, run.data(), run.size())) return false;
+        for (auto each = first; each != next; ++each) each->bytes.copy(&run[each->offset - first->offset], run.size());
+        if (!file.write_at(first->offset, run, file_end)) return false;
+    }
+    return true;
+}
+
+bool write_postings(disk_file& file, chain_writes& writes) {
     const int64_t new_end = writes.file_end + std::ssize(writes.new_blocks);
     if (new_end > INT32_MAX) {
         emsg("{%s} has reached its greatest size\n", file.path().c_str());
         return false;
     }
     return file.write_at(writes.file_end, writes.new_blocks, writes.file_end) &&
-           std::ranges::all_of(writes.in_place,
-                               [&](const patch& each) { return file.write_at(each.offset, each.bytes, new_end); }) &&
-           file.close();
+           write_patches(file, writes.in_place, new_end) && file.close();
 }
 
 // Every new word is among the changed ones, so the file grows without a gap.
@@ -181,7 +197,7 @@ bool fts_cache_write(fts_index& index) {
         disk_file file(fts_point_path(index.options), open_for::creating);
         const int64_t file_end = file.size();
         if (file_end < 0) return give_up(index);
-        const chain_writes writes = plan_writes(index, file_end);
+        chain_writes writes = plan_writes(index, file_end);
         if (!write_postings(file, writes) || !write_word_records(index, writes.words)) return give_up(index);
     }
     return fts_append_total(index) || give_up(index);
