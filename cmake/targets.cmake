@@ -19,10 +19,13 @@ function(parlevo_library name)
     set_property(GLOBAL APPEND PROPERTY PARLEVO_LIBRARIES ${name})
 endfunction()
 
-# parlevo_program(<name> <source>...): a program of the installation. The target "programs" builds them all.
+# parlevo_program(<name> <source>... [USES <folder>...]): a program of the installation, with the code of those folders
+# but not of what they use in turn. The target "programs" builds them all.
 add_custom_target(programs)
 function(parlevo_program name)
-    add_executable(${name} ${ARGN})
+    cmake_parse_arguments(arg "" "" "USES" ${ARGN})
+    list(TRANSFORM arg_USES REPLACE ".+" "$<TARGET_OBJECTS:\\0>")
+    add_executable(${name} ${arg_UNPARSED_ARGUMENTS} ${arg_USES})
     target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/src)
     add_dependencies(programs ${name})
 endfunction()
