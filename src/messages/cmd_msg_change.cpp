@@ -20,6 +20,8 @@
 
 namespace {
 
+constexpr size_t mids_at_once = 100;
+
 // The rows that are ticked (c_i_ID), and the ids in the field "mid", between commas.
 std::vector<int> chosen_mids() {
     std::vector<int> mids = form_row_numbers();
@@ -50,23 +52,34 @@ void sweep_and_answer(chan& c, const std::function<bool(umsg_sweep&, const turn&
 // ---- Flags and trash
 
 // A message that leaves its list, or is to be read later, does not stay open.
-void change_messages(const umsg_change& change, const std::string& done) {
+void change_messages(chan& c, const umsg_change& change, const std::string& done) {
     if (!msg_user_check()) return;
     const bool closes = change.remove || change.trash || change.folder || change.read == false;
-    answer_outcome(umsg_modify_list(cmd_cur_uid(), chosen_mids(), change), done,
-                   closes ? 0 : form_find_int("open_mid"));
+    const auto total = std::make_shared<umsg_outcome>();
+    const auto work = [total, change, uid = cmd_cur_uid(), mids = chosen_mids(),
+                       next = size_t(0)](const turn& time) mutable {
+        do {
+            const std::span<const int> some = std::span(mids).subspan(next, std::min(mids.size() - next, mids_at_once));
+            const umsg_outcome outcome = umsg_modify_list(uid, some, change);
+            total->ok &= outcome.ok;
+            total->count += outcome.count;
+            next += some.size();
+        } while (next < mids.size() && !time.is_over());
+        return next < mids.size();
+    };
+    cmd_change_in_turns(c, work, [=] { answer_outcome(*total, done, closes ? 0 : form_find_int("open_mid")); });
 }
 
-void cmd_delete_msgs(chan&) {
-    change_messages({.remove = true}, lang_get("Deleted"));
+void cmd_delete_msgs(chan& c) {
+    change_messages(c, {.remove = true}, lang_get("Deleted"));
 }
 
-void cmd_trash_msgs(chan&) {
-    change_messages({.trash = true}, lang_get("Moved to the trash"));
+void cmd_trash_msgs(chan& c) {
+    change_messages(c, {.trash = true}, lang_get("Moved to the trash"));
 }
 
-void cmd_restore_msgs(chan&) {
-    change_messages({.trash = false}, lang_get("Restored from the trash"));
+void cmd_restore_msgs(chan& c) {
+    change_messages(c, {.trash = false}, lang_get("Restored from the trash"));
 }
 
 void cmd_delete_msg(chan& c) {
@@ -74,18 +87,18 @@ void cmd_delete_msg(chan& c) {
 }
 
 template <bool on>
-void cmd_messages_set_marked(chan&) {
-    change_messages({.marked = on}, on ? lang_get("Marked") : lang_get("No longer marked"));
+void cmd_messages_set_marked(chan& c) {
+    change_messages(c, {.marked = on}, on ? lang_get("Marked") : lang_get("No longer marked"));
 }
 
 template <bool on>
-void cmd_messages_set_read(chan&) {
-    change_messages({.read = on}, on ? lang_get("Set as read") : lang_get("Set as unread"));
+void cmd_messages_set_read(chan& c) {
+    change_messages(c, {.read = on}, on ? lang_get("Set as read") : lang_get("Set as unread"));
 }
 
 template <bool on>
-void cmd_msg_set_replied(chan&) {
-    change_messages({.replied = on}, on ? lang_get("Set as replied to") : lang_get("Set as not replied to"));
+void cmd_msg_set_replied(chan& c) {
+    change_messages(c, {.replied = on}, on ? lang_get("Set as replied to") : lang_get("Set as not replied to"));
 }
 
 template <bool on>
@@ -117,11 +130,11 @@ std::optional<msg_folder> form_folder() {
     return std::nullopt;
 }
 
-void move_to(const msg_folder& folder) {
-    change_messages({.folder = folder.number}, lang_stringf("Moved to %s", folder.name.c_str()));
+void move_to(chan& c, const msg_folder& folder) {
+    change_messages(c, {.folder = folder.number}, lang_stringf("Moved to %s", folder.name.c_str()));
 }
 
-void cmd_move_messages(chan&) {
+void cmd_move_messages(chan& c) {
     const auto refuse = [](std::string_view reason) { msg_answer(false, reason, form_find_int("open_mid")); };
     const std::string name(str_trim(outside_header_value(form_find("new_folder"))));
     if (chosen_mids().empty()) return refuse(lang_get("No messages were selected"));
@@ -130,13 +143,13 @@ void cmd_move_messages(chan&) {
             lang_stringf("The folder's name is too long (maximum allowed is %d bytes)", int(max_folder_name_bytes)));
     if (!name.empty()) {
         const int position = user_folder_names_add(cmd_cur_uid(), name);
-        if (position >= 0) return move_to({position + 1, name});
+        if (position >= 0) return move_to(c, {position + 1, name});
         return refuse(msg_folders().size() >= max_folders
                           ? lang_stringf("Too many folders. Maximum allowed is %d", int(max_folders))
                           : lang_get("The change could not be saved"));
     }
-    if (form_find_int("folder") == int(msg_page::all)) return move_to({0, lang_get("Inbox")});
-    if (const std::optional<msg_folder> folder = form_folder()) return move_to(*folder);
+    if (form_find_int("folder") == int(msg_page::all)) return move_to(c, {0, lang_get("Inbox")});
+    if (const std::optional<msg_folder> folder = form_folder()) return move_to(c, *folder);
     refuse(lang_get("Choose a folder, or name a new one."));
 }
 

@@ -1,0 +1,203 @@
+"""Does it last? Browsers, desktop clients, mail, news and a slave at once, with kill -9 at random moments.
+
+    python3 bench/soak.py BUILD_FOLDER [MINUTES]
+
+Every text carries a mark. At the end each one that was answered as done must be there, once. It reports the memory and
+descriptors of each server's life, and the longest wait of a small request. With build/debug the sanitizers watch.
+"""
+import collections
+import itertools
+import os
+import random
+import re
+import smtplib
+import socket
+import sys
+import threading
+import time
+import urllib.parse
+import urllib.request
+from pathlib import Path
+
+sys.path[:0] = [str(Path(__file__).resolve().parents[1] / "tests" / folder) for folder in ("support", "peers")]
+from installation import PASSWORD, Server, add_slave, eventually
+from peers import User, listens
+
+MINUTES = float(sys.argv[2]) if len(sys.argv) > 2 else 30
+LIFE_S = (MINUTES * 2, MINUTES * 8)  # between two kills
+PAUSE_S = 0.1  # of each sender
+TEXT = "Some words to fill a line, for the index to chew on.\n" * 20
+SETTINGS = """fts_enabled true\nmax_daily_posts_per_user -1\nmax_daily_anonymous_nntp_posts_per_ip -1\nnntp_must_auth false
+itemspace 5 GB\nfilespace 5 GB\nweb_message_refresh 5 seconds"""
+GROUP, ROOM = 1, 2
+
+numbers, done, failed = itertools.count(), collections.defaultdict(list), collections.Counter()
+over = threading.Event()
+socket.setdefaulttimeout(30)
+
+
+class Client:
+    """The desktop client."""
+
+    def __init__(self, server, name):
+        self.server, self.name, self.token = server, name, ""
+
+    def request(self, command, **fields):
+        if command and not self.token:
+            self.token = re.search(r"^tok (\S+)", self.send("", r_login=1, user=self.name, **{"pass": PASSWORD}), re.M)[1]
+        return urllib.parse.urlencode(fields | {"cmd": command, "tok": self.token, "v1": "2.9e"}).encode()
+
+    def send(self, command, **fields):
+        request = urllib.request.Request(self.server.url + "/parlevo", self.request(command, **fields), {"Pragma": "no-cache"})
+        with urllib.request.urlopen(request) as reply:
+            return reply.read().decode(errors="replace")
+
+    def listen(self, command, **fields):
+        body = self.request(command, **fields)
+        with socket.create_connection(("127.0.0.1", self.server.port), 5) as link:
+            link.sendall(b"POST /parlevo HTTP/1.0\r\nConnection: keep-alive\r\nContent-Length: %d\r\n\r\n%s" % (len(body), body))
+            while link.recv(65536) and not over.is_set():
+                pass
+
+    def all_messages(self):
+        text, first = "", 1
+        while first:
+            text += (page := self.send("cmd_all_messages", msg_from=first))
+            first = (more := re.search(r"^more_messages (\d+)", page, re.M)) and more[1]
+        return text
+
+
+def news(*commands):
+    """The answer to the last: a command, or an article. `XOVER` gives all its lines."""
+    with socket.create_connection(("127.0.0.1", nntp_port)) as link, link.makefile(errors="replace") as lines:
+        answer = lines.readline()
+        for command in commands:
+            link.sendall(command.replace("\n", "\r\n").encode() + b"\r\n")
+            answer = lines.readline()
+        return "".join(itertools.takewhile(lambda line: line != ".\n", lines)) if answer.startswith("224") else answer
+
+
+def mail(to, mark):
+    with smtplib.SMTP("127.0.0.1", smtp_port, "far.example") as smtp:
+        smtp.helo()
+        smtp.mail("sue@far.example")
+        smtp.rcpt(to)
+        return smtp.data(f"From: sue@far.example\nSubject: {mark}\n\n{TEXT}")[0] == 250
+
+
+def keep_doing(name, act):
+    """`act` gets a new mark and says whether it was answered as done."""
+    def loop():
+        while not over.wait(PAUSE_S):
+            mark = f"mark{next(numbers)}x"
+            try:
+                if act(mark):
+                    done[name].append(mark)
+                    continue
+            except (OSError, TypeError, smtplib.SMTPException, urllib.request.http.client.HTTPException):
+                pass
+            failed[name] += 1
+    thread = threading.Thread(target=loop, name=name)
+    thread.start()
+    return thread
+
+
+def usage(server):
+    process = Path(f"/proc/{server.process.pid}")
+    return int(re.search(r"VmRSS:\s*(\d+)", (process / "status").read_text())[1]) // 1024, len(os.listdir(process / "fd"))
+
+
+def sanitizers_are_quiet(server):
+    console = server.read("console.txt")
+    assert "Sanitizer:" not in console and "runtime error:" not in console, console
+
+
+def probe(mark):
+    life, start = master.process, time.monotonic()
+    was_up = time.monotonic() > started[master]
+    urllib.request.urlopen(master.url + "/blank.htm").read()
+    if was_up and life is master.process:
+        waits.append(time.monotonic() - start)
+    return True
+
+
+def kill_at_random(until):
+    while (left_s := until - time.monotonic()) > 0:
+        server, readings = random.choice([master, master, slave]), []
+        life_s = min(random.uniform(*LIFE_S), left_s)
+        for _ in range(4):
+            time.sleep(life_s / 4)
+            assert master.process.poll() is None and slave.process.poll() is None, "A server died by itself"
+            readings.append(usage(server))
+        print("master" if server is master else "slave ", f"over {life_s:3.0f} s: MB", *(each[0] for each in readings),
+              " descriptors", *(each[1] for each in readings), flush=True)
+        started[server] = float("inf")
+        server.process.kill()
+        server.process.wait()
+        sanitizers_are_quiet(server)
+        server.start()
+        started[server] = time.monotonic()
+
+
+spare = Server()  # for its ports
+smtp_port, nntp_port = spare.port, spare.port + 1
+master = Server(f"{SETTINGS}\ndomain 127.0.0.1\nsmtp_listen true\nsmtp_port {smtp_port}\nnntp_listen true\nnntp_port {nntp_port}")
+slave = add_slave(master, 2, SETTINGS)
+started, waits = {master: 0, slave: 0}, []
+try:
+    master.start()
+    slave.start()
+    eventually(lambda: listens(smtp_port) and listens(nntp_port), "No mail or news")
+    ann, bea = User(master, "ann"), User(master, "bea")
+    for server, name in (master, "cid"), (master, "dan"), (master, "eve"), (slave, "far"):
+        server.sign_up(name)
+    cid, dan, eve, far = Client(master, "cid"), Client(master, "dan"), Client(master, "eve"), Client(slave, "far")
+    ann.send("r_newgroup", title="Soak", usenet="local.soak", isnntp="on", defaultpost="on", isworld="on", days=10)
+    ann.send("r_newchat", title="Lounge", defaultpost="on", ispersistent="on")
+    to_dan = {"to_hid": 1, "to_uid": 4, "to_group": 0, "to_display": "Dan"}
+    article = "From: sue@far.example\nNewsgroups: local.soak\nSubject: {}\n\n" + TEXT + "."
+
+    def look_around(mark):
+        for command in "r_popup_sub", "group_items", "cmd_list_groups", "cmd_friends", "ft_search", "cmd_chat_items":
+            bea.send(command, gid=ROOM if "chat" in command else GROUP, search_string="chew")
+        return True
+
+    to_inbox = {
+        "browser to user": lambda mark: "Sent to" in ann.send("u_send_message", subject=mark, message=TEXT, **to_dan),
+        "client to user": lambda mark: "result success" in cid.send("u_send_message", subject=mark, message=TEXT, **to_dan),
+        "slave's user to user": lambda mark: "result success" in far.send("u_send_message", subject=mark, message=TEXT, **to_dan),
+        "mail to user": lambda mark: mail("dan@127.0.0.1", mark),
+    }
+    to_group = {
+        "browser to group": lambda mark: "Successfully" in ann.send("r_post", gid=GROUP, subject=mark, message=TEXT, attach=("a.bin", b"x" * 3000)),
+        "mail to group": lambda mark: mail(f"1_{GROUP}@127.0.0.1", mark),
+        "newsreader to group": lambda mark: news("POST", article.format(mark)).startswith("240"),
+    }
+    to_room = {"client to room": lambda mark: re.match("result success|OK", cid.send("cmd_chat_say", gid=ROOM, message=mark))}
+    readers = {"browser reads": look_around, "small request": probe, "client listens": lambda _: not dan.listen("cmd_updates"),
+               "client is in the room": lambda _: not eve.listen("cmd_changes", gid=ROOM, zelvik_listen="true")}
+    threads = [keep_doing(*each) for each in (to_inbox | to_group | to_room | readers).items()]
+    try:
+        kill_at_random(time.monotonic() + MINUTES * 60)
+    finally:
+        over.set()
+        for thread in threads:
+            thread.join()
+
+    eventually(lambda: listens(nntp_port), "No news")
+    room = b"".join(bucket.read_bytes() for bucket in (master.dir / "items" / str(ROOM)).glob("*.idx")).decode(errors="replace")
+    stored = [(to_inbox, dan.all_messages()), (to_group, news("GROUP local.soak", "XOVER 1-")), (to_room, room)]
+    sound = True
+    for senders, text in stored:
+        found = collections.Counter(re.findall(r"mark\d+x", text))
+        for name in senders:
+            lost, doubled = sum(found[mark] == 0 for mark in done[name]), sum(found[mark] > 1 for mark in done[name])
+            print(f"{name:22}{len(done[name]):7} done, {failed[name]:5} not answered, {lost} lost, {doubled} doubled")
+            sound &= bool(done[name]) and not lost and not doubled
+    waits.sort()
+    print(f"{len(waits)} small requests: half within {waits[len(waits) // 2] * 1000:.1f} ms, "
+          f"99 % within {waits[len(waits) * 99 // 100] * 1000:.0f} ms, the longest {waits[-1] * 1000:.0f} ms")
+finally:
+    for server in slave, master, spare:
+        server.remove()
+sys.exit(not sound)
