@@ -60,6 +60,7 @@ void admit(line_service& service, int port, int fd) {
     c->type = service.type;
     c->accepted = c->keep_alive = c->free_when_closed = true;
     c->local_port = port;
+    c->on_close = chan_free;  // until the sweep, a busy sender's closed connections would use up the channels
     service.begin(*c);
     chan_set_socket(*c, fd);
     chan_add(*c);

@@ -80,6 +80,12 @@ TEST(MailIn, OnlyElevenAllowedSendersTalkAtOnce) {
     EXPECT_FALSE(connection::to(site.smtp_port));
 }
 
+TEST(MailIn, ConnectionsThatHaveEndedLeaveRoomAtOnce) {
+    mail_site site("max_chans 30\n");
+    ASSERT_TRUE(site.start());
+    for (int i = 0; i < 200; i++) ASSERT_EQ(site.smtp().say("QUIT"), "221 Command QUIT closing channel") << i;
+}
+
 TEST(MailIn, HeadersBecomeTheFieldsOfTheMessage) {
     mail_site site;
     ASSERT_TRUE(site.start() && site.bob.create());
