@@ -56,8 +56,10 @@ class Frame(BrowserTest):
             eventually(lambda: ann.menu.find("[aria-current]").text == place, f"The menu does not mark {place}")
             ann.find(f"body[data-place={place.lower()}]")
 
-        is_at("Messages")
+        ann.see("Hello, Ann")
         ann.shot("start")
+        ann.go("Messages")
+        is_at("Messages")
         ann.go("People")
         ann.menu.script("document.querySelector('[data-place=settings]').focus()")  # it outlasts a renewal of the menu
         ann.press(Keys.ENTER)
