@@ -217,4 +217,18 @@ TEST_F(Interrupted, AFailedWriteFailsThePostWholeOrNotAtAll) {
     EXPECT_EQ(failures, 3);  // text, record and counts
 }
 
+TEST_F(Interrupted, AFailedChangeOfOneRecordKeepsThoseBehindIt) {
+    for (const int uid : {bob, carl}) ASSERT_TRUE(member_local_default(1, {1, uid}, {}));
+    const std::string groups = read_file(dir / "groups.dat"), members = read_file(file_members(1));
+
+    writes_until_trouble = 0;
+    EXPECT_FALSE(group_setupto(1, 1, 7));
+    writes_until_trouble = 0;
+    EXPECT_FALSE(member_local_ban(1, 1, bob, "Bob"));
+    writes_until_trouble = -1;
+
+    EXPECT_TRUE(read_file(dir / "groups.dat") == groups);
+    EXPECT_TRUE(read_file(file_members(1)) == members);
+}
+
 }  // namespace
