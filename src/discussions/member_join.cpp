@@ -104,7 +104,8 @@ bool member_local_default(int gid, const member_user& user, const group_choices&
     member.is_explicit = false;
     if (is_new) member.can_post = default_post;
     const bool restricted = member.banned || (default_post && !member.can_post);
-    if (choices.delete_it && restricted && !force) member.delete_it = member.subscribed = false;
+    member.subscribed = !choices.delete_it || !restricted || force;
+    if (!member.subscribed) take_choices(member, user, {});  // his record stays, but he is sent nothing more
     return member_add(gid, member);
 }
 

@@ -173,9 +173,14 @@ TEST_F(Members, JoiningAndNewChoicesKeepMarksAndRights) {
 
 TEST_F(Members, LeavingShakesOffNeitherABanNorASilence) {
     ASSERT_TRUE(member_local_ban(open_gid, 1, bob, "Bob") && member_local(open_gid, {1, carl}, {}, {}));
-    for (const int uid : {bob, carl}) ASSERT_TRUE(member_local_default(open_gid, {1, uid}, {.delete_it = true}));
+    for (const int uid : {bob, carl})
+        ASSERT_TRUE(member_local_default(open_gid, {1, uid}, {.sendmail = true, .delete_it = true}));
     EXPECT_EQ(rights(open_gid, bob), "-------");
     EXPECT_EQ(rights(open_gid, carl), "r------");
+    EXPECT_FALSE(member_sendmail(open_gid, 1, carl));
+
+    ASSERT_TRUE(member_local_default(open_gid, {1, carl}, {}));
+    EXPECT_EQ(rights(open_gid, carl), "r-----s") << "he is back, and still silent";
     ASSERT_TRUE(member_local_default(open_gid, {1, bob}, {.delete_it = true}, true));
     EXPECT_EQ(rights(open_gid, bob), "rp-----");
 }
