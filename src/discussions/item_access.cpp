@@ -4,12 +4,15 @@
 
 #include "base/lib_time.h"
 #include "core/ini.h"
+#include "discussions/group_index.h"
 #include "discussions/member_rights.h"
 #include "users/user_rights.h"
 
 item_viewer item_viewer_of(int gid, int hid, int uid) {
     item_viewer viewer{hid, uid, member_can_read(gid, hid, uid), member_can_moderate(gid, hid, uid)};
-    if (const int age_s = item_hide_age(hid, uid); age_s > 0 && !member_can_mod(gid, hid, uid))
+    const gdat* group = group_local(gid);
+    const bool has_articles = group && !group_ischat(*group);
+    if (const int age_s = item_hide_age(hid, uid); age_s > 0 && has_articles && !member_can_mod(gid, hid, uid))
         viewer.hide_before = time_now() - age_s;
     return viewer;
 }

@@ -22,7 +22,7 @@ enum class item_sight {
     visible,
     no_access,  // he may not read the group
     hidden,     // deleted; or for another recipient; or waiting, and he is neither its author nor a moderator
-    too_old,    // the setting hide_old_articles
+    too_old,    // the setting hide_old_articles, which leaves chat lines alone
 };
 // A line with a recipient is seen by its author and that recipient only, not even by an administrator.
 item_sight item_sight_of(const item_viewer& viewer, const idx_item& item);

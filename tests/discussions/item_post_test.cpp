@@ -168,6 +168,7 @@ TEST_F(Posting, WhoSeesAnItem) {
             seen += "vnho"[int(item_sight_of(item_viewer_of(moderated, uid > 0, uid), item(n, moderated)))];
         EXPECT_EQ(seen, expected) << n;
     }
+    EXPECT_TRUE(item_can_see(item_viewer_of(room, 1, carl), item(put(room, dated(15), {}), room))) << "an old line";
 }
 
 }  // namespace
