@@ -70,8 +70,9 @@ void read_dates(item_query& query) {
     if (chosen) {
         query.since = first_day;
         query.before = std::max<time_t>(last_day + day_s - 1, 1);  // the index takes the whole day that this falls into
-    } else if (preset_days[preset] > 0) {
-        query.since = time_now() - preset_days[preset] * day_s;
+    } else {
+        query.since = preset_days[preset] > 0 ? time_now() - preset_days[preset] * day_s : 0;
+        query.before = time_now() + day_s;
     }
 }
 

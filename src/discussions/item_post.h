@@ -4,7 +4,7 @@
 // item_put_tof numbers the item itself. It writes the text, then the index record, then the group's counts, and only
 // with the last of these does the item exist: after a failure there is no number to give back, and a killed server
 // leaves the whole item or none. Who needs the number beforehand, for a Message-ID or for ifile_add, asks
-// group_get_next_id, and posts before he returns to the loop. Do not call group_additem.
+// group_get_next_id, and posts before he returns to the loop.
 #pragma once
 
 #include <cstdint>

@@ -5,6 +5,7 @@
 #include "base/bytes.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "discussions/record_file.h"
 
 namespace {
 
@@ -35,19 +36,6 @@ constexpr field<bool> switches[] = {
     {444, &idx_item::is_signed},
 };
 
-int number_at(std::string_view bytes, size_t at) {
-    return int32_t(get_be32(&bytes[at]));
-}
-
-std::string_view text_at(std::string_view bytes, size_t at, size_t max) {
-    const std::string_view room = bytes.substr(at, max);
-    return room.substr(0, room.find('\0'));
-}
-
-void put_text(std::string& bytes, size_t at, size_t max, std::string_view text) {
-    utf8_cut(text, max).copy(&bytes[at], max);
-}
-
 }  // namespace
 
 std::string idx_item_encode(const idx_item& item) {
@@ -63,8 +51,8 @@ std::string idx_item_encode(const idx_item& item) {
     put_be32(&bytes[num_fids_at], uint32_t(num_fids));
     for (size_t i = 0; i < num_fids; i++) put_be32(&bytes[fids_at + 4 * i], item.fids[i]);
 
-    put_text(bytes, names_at, names_max, item.from + '\t' + item.subject + '\t' + item.message_id);
-    put_text(bytes, poster_name_at, poster_name_max, item.poster_name);
+    record_put_text(bytes, names_at, names_max, item.from + '\t' + item.subject + '\t' + item.message_id);
+    record_put_text(bytes, poster_name_at, poster_name_max, item.poster_name);
     return bytes;
 }
 
@@ -72,27 +60,28 @@ idx_item idx_item_decode(std::string_view bytes) {
     idx_item item;
     if (bytes.size() < idx_item_bytes || bytes[0] != record_version) return item;
     item.flags = uint8_t(bytes[flags_at]);
-    item.date = number_at(bytes, date_at);
-    for (const auto& [at, member] : numbers) item.*member = number_at(bytes, at);
-    for (const auto& [at, member] : switches) item.*member = number_at(bytes, at) != 0;
-    for (size_t i = 0; i < item.ratings.size(); i++) item.ratings[i] = number_at(bytes, ratings_at + 4 * i);
+    item.date = record_get_int(bytes, date_at);
+    for (const auto& [at, member] : numbers) item.*member = record_get_int(bytes, at);
+    for (const auto& [at, member] : switches) item.*member = record_get_int(bytes, at) != 0;
+    for (size_t i = 0; i < item.ratings.size(); i++) item.ratings[i] = record_get_int(bytes, ratings_at + 4 * i);
     item.length = std::max(item.length, 0);
 
-    const int num_fids = std::min(number_at(bytes, num_fids_at), int(item_max_fids));
-    for (int i = 0; i < num_fids; i++) item.fids.push_back(number_at(bytes, fids_at + 4 * i));
-    if (const int single = number_at(bytes, single_fid_at); item.fids.empty() && single > 0) item.fids = {single};
+    const int num_fids = std::min(record_get_int(bytes, num_fids_at), int(item_max_fids));
+    for (int i = 0; i < num_fids; i++) item.fids.push_back(record_get_int(bytes, fids_at + 4 * i));
+    if (const int single = record_get_int(bytes, single_fid_at); item.fids.empty() && single > 0) item.fids = {single};
 
-    const text_halves from = str_cut(text_at(bytes, names_at, names_max + 1), '\t');
+    const std::string names = record_get_text(bytes, names_at, names_max + 1);
+    const text_halves from = str_cut(names, '\t');
     const text_halves subject = str_cut(from.after, '\t');
     item.from = from.before;
     item.subject = subject.before;
     item.message_id = subject.after;
-    item.poster_name = text_at(bytes, poster_name_at, poster_name_max);
+    item.poster_name = record_get_text(bytes, poster_name_at, poster_name_max);
     return item;
 }
 
 bool idx_item_bytes_live(std::string_view bytes) {
-    return bytes.size() >= idx_item_bytes && bytes[0] == record_version && number_at(bytes, length_at) > 0;
+    return bytes.size() >= idx_item_bytes && bytes[0] == record_version && record_get_int(bytes, length_at) > 0;
 }
 
 bool item_get_flag(const idx_item& item, item_flag flag) {

@@ -102,6 +102,7 @@ TEST(SearchServer, ADetachedServerIndexesAnewAndComesBackAfterAKill) {
     ASSERT_TRUE(eventually(
         [&] { return site.indexer() != 0 && site.indexer() != second && site.server.get("/").status == 200; }, 90s));
     EXPECT_EQ(site.indexers(), 1);
+    EXPECT_TRUE(site.server.exists("log/crash") && !std::filesystem::is_empty(site.server.path("log/crash")));
     EXPECT_EQ(site.server.tool({"-stop"}).status, 0);
     EXPECT_TRUE(eventually([&] { return site.server.processes().empty(); }));
 }

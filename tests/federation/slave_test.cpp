@@ -100,4 +100,27 @@ TEST_F(Slave, KeepsItsOwnGroupsAndTakesTheMastersWordForTheOthers) {
     EXPECT_FALSE(contains(report, "Stale") || contains(report, "Forged"));
 }
 
+TEST_F(Slave, SharesGroupsOnlyWithinItsAllowanceAndSendsCountsApartFromOtherChanges) {
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann");
+    ASSERT_TRUE(ann.join());
+    const auto share = [&](const char* title) {
+        return ann.send("r_newgroup", {{"title", title}, {"isworld", "on"}, {"days", "20000"}}).body;
+    };
+    EXPECT_PRED2(contains, share("Early"), "contact master server");
+
+    fake_peer peer = master("1.5q");  // whose records have the days
+    peer.send("max_groups", "1");
+    ASSERT_TRUE(eventually([&] { return contains(server.command("cmd_group_status"), "maximum of 1 allowed"); }));
+    share("First");
+    EXPECT_EQ(gdat_decode(peer.await("group_details")).title, " First");
+    EXPECT_PRED2(contains, share("Second"), "Too many locally hosted global groups (1 used of 1 maximum)");
+
+    ann.send("r_post", {{"gid", "1"}, {"subject", "Hello"}, {"message", "Text"}});
+    const gdat posted_to = gdat_decode(peer.await("group_details"));
+    EXPECT_EQ(std::pair(posted_to.tot, posted_to.days), std::pair(1, 9'999));
+    ann.send("cmd_delete_multi2", {{"c_i_1", "on"}, {"c_del_1", "1_1"}});
+    EXPECT_PRED2(contains, peer.await("group_update"), "2 1 1 1 0 ");
+}
+
 }  // namespace
