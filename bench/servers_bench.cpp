@@ -46,13 +46,10 @@ test_user user_of(const test_server& server, int uid) {
 // The master is stopped while the slaves start, so that they all find it at the same moment.
 void join(test_network& servers, int slaves) {
     test_server& master = servers[1];
+    for (int hid = 2; hid <= slaves + 1; hid++) write_users(servers[hid], hid);
     require(master.start(), "starting the master");
     kill(master.pid(), SIGSTOP);
-    for (int hid = 2; hid <= slaves + 1; hid++) write_users(servers[hid], hid);
-    {
-        std::vector<std::jthread> starters;
-        for (int hid = 2; hid <= slaves + 1; hid++) starters.emplace_back([&, hid] { servers[hid].start(); });
-    }
+    for (int hid = 2; hid <= slaves + 1; hid++) require(servers[hid].start(), "starting a slave");
     kill(master.pid(), SIGCONT);
 
     const auto start = clock_type::now();
@@ -69,7 +66,7 @@ void join(test_network& servers, int slaves) {
         std::this_thread::sleep_for(100ms);
         return count_of(master.read("users.dat"), "\nv:") == slaves * users_of_each;
     };
-    require(eventually(all_known, 300s), "joining");
+    require(eventually(all_known, 120s), "joining");
     const double took_ms = ms_since(start);
     asker = {};
     std::ranges::sort(waits_ms);

@@ -87,6 +87,13 @@ void loggedin_tellthose_who_have_friend(int hid, int uid, int state, int online_
     for (const int watcher : local_online_get_interested(hid, uid)) tell(watcher, news);
 }
 
+void loggedin_learn_presence(int hid, int uid, int state) {
+    if (presence_is_there(state))
+        present.emplace(hid, uid);
+    else
+        present.erase({hid, uid});
+}
+
 void loggedin_tell_one_who_has_friend(int uid, int friend_hid, int friend_uid, std::string_view address, int state,
                                       int online_ago, std::string_view message) {
     tell(uid, {friend_hid, friend_uid, address, state, online_ago, message, online_ago != online_ago_quiet});

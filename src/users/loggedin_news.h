@@ -23,6 +23,7 @@ void user_clear_popup_messages(loggedin_entry& entry);
 constexpr int online_ago_loud = -1, online_ago_quiet = -2;
 
 void loggedin_tellthose_who_have_friend(int hid, int uid, int state, int online_ago, std::string_view message);
+void loggedin_learn_presence(int hid, int uid, int state);  // before that call: it is no coming or going
 // A friend who has no account is found by his address.
 void loggedin_tell_one_who_has_friend(int uid, int friend_hid, int friend_uid, std::string_view address, int state,
                                       int online_ago, std::string_view message);

@@ -77,6 +77,7 @@ record_change change_record(Uinf& user, int state, int seconds_ago, std::optiona
 void change_remote_state(int hid, int uid, int state, int seconds_ago, std::optional<std::string_view> message) {
     user_state& heard = user_state_find(hid, uid);
     if (state == heard.state && (!message || *message == heard.status_message)) return;
+    if (heard.state == presence_unknown) loggedin_learn_presence(hid, uid, state);
     if (message) heard.status_message = *message;
     heard.state = state == 0 ? presence_unknown : state;
     heard.online_since = seconds_ago >= 0 ? time_now() - seconds_ago : 0;

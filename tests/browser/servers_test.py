@@ -9,6 +9,7 @@ def say(visitor, text):
 
 class ThreeServers(BrowserTest):
     settings = "web_chat_refresh 1 second\nweb_talk_refresh 1 second\nweb_chat_users_refresh 1 second"
+    widths = (1280,)  # the pages are those of the other tests
 
     def setUp(self):
         self.server = Server(self.settings + "\ndomain 127.0.0.1")
@@ -34,6 +35,7 @@ class ThreeServers(BrowserTest):
         bob.see("Cid has been added")
         bob.go("People")
         bob.see("Online\n")
+        self.assertNotIn("Cid is online", bob.menu.text())  # he has not come: we have only learnt that he is there
         cid.open_own_menu()
         cid.menu.click("Log out")
         bob.see("Seen just now")
