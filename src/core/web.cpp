@@ -12,7 +12,7 @@
 namespace {
 
 constexpr size_t kept_body_bytes = 8192;   // a larger body's memory is given back with its request
-constexpr int link_messages_per_pass = 8;  // so that fifty busy slaves keep nobody waiting
+constexpr int link_messages_per_pass = 2;  // so that fifty busy slaves keep nobody waiting
 
 bool is_link(const chan& c) {
     return c.server_link || c.type == chan_type::to_master;
