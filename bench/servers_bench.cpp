@@ -55,11 +55,14 @@ void join(test_network& servers, int slaves) {
     const auto start = clock_type::now();
     const double processor_before = processor_seconds(master.pid());
     std::vector<double> waits_ms;
+    double most_work_ms = 0;  // of the master during one wait; other work on the machine disturbs this less
     std::jthread asker([&](const std::stop_token& stop) {
         for (; !stop.stop_requested(); std::this_thread::sleep_for(2ms)) {
             const auto asked = clock_type::now();
+            const double before = processor_seconds(master.pid());
             master.get("/blank.htm");
             waits_ms.push_back(ms_since(asked));
+            most_work_ms = std::max(most_work_ms, (processor_seconds(master.pid()) - before) * 1000);
         }
     });
     const auto all_known = [&] {
@@ -72,10 +75,10 @@ void join(test_network& servers, int slaves) {
     std::ranges::sort(waits_ms);
     const std::string status = read_file("/proc/" + std::to_string(master.pid()) + "/status");
     printf("%d slaves, %d users: joined in %.1f s (the master computed for %.1f s); its memory %d MB; a request waited "
-           "%.1f ms in the middle, %.1f ms at most\n",
+           "%.1f ms in the middle, %.1f ms at most (%.1f ms of the master's work)\n",
            slaves, slaves * users_of_each, took_ms / 1000, processor_seconds(master.pid()) - processor_before,
            std::stoi(*match_of(status, "^VmHWM:[^0-9]*([0-9]+)")) / 1024, waits_ms[waits_ms.size() / 2],
-           waits_ms.back());
+           waits_ms.back(), most_work_ms);
 }
 
 void presence(test_network& servers, int slaves) {
@@ -98,12 +101,9 @@ void presence(test_network& servers, int slaves) {
 void messages(test_network& servers) {
     const test_user bob = user_of(servers[2], 5);
     const auto rate_to = [&](const char* hid, int uid) {
-        const form_fields fields = {{"cmd", "u_send_message"},
-                                    {"tok", bob.token},
-                                    {"v1", desktop_client},
-                                    {"to_hid", hid},
-                                    {"to_uid", std::to_string(uid)},
-                                    {"message", std::string(200, 'x')}};
+        const form_fields fields = {{"cmd", "u_send_message"},       {"tok", bob.token},
+                                    {"v1", desktop_client},          {"to_hid", hid},
+                                    {"to_uid", std::to_string(uid)}, {"message", std::string(200, 'x')}};
         return run_load({.server = servers[2].pid(),
                          .port = servers[2].port,
                          .request = post_request("/parlevo", form_text(fields)),
