@@ -48,14 +48,9 @@ const char* port_word(const chan& listener) {
 
 void chan_create_main(port_list& list, int port) {
     imsg("chan_create_main(%d,%d)\n", port, list.ssl);
-    chan& listener = *chan_new(chan_class::always);
-    listener.type = chan_type::listen;
-    listener.listen_port = port;
+    chan& listener = *chan_new_listener(chan_class::always, port, chan_listen_read);
     listener.ssl_listener = list.ssl;
-    listener.on_read = chan_listen_read;
-    listener.on_close = [](chan& broken) { broken.free_when_closed = false; };  // it stays, to listen again
     chan_sethost(listener, -1);
-    chan_add(listener);
     list.listener_ids.push_back(listener.id);
     chan_try_listen2(listener, "");
 }
@@ -152,19 +147,34 @@ std::vector<int> chan_parse_ports(int main_port, std::string_view extra_ports) {
     return ports;
 }
 
+chan* chan_new_listener(chan_class limit, int port, chan_callback on_read) {
+    chan* listener = chan_new(limit);
+    if (!listener) return nullptr;
+    listener->type = chan_type::listen;
+    listener->listen_port = port;
+    listener->on_read = on_read;
+    listener->on_close = [](chan& broken) { broken.free_when_closed = false; };  // it stays, to listen again
+    chan_add(*listener);
+    return listener;
+}
+
+bool chan_open_listener(chan& listener) {
+    const int fd = tcp_listen(listener.listen_port, ini_get(setting::bind_address));
+    if (fd >= 0) chan_set_socket(listener, fd);
+    return fd >= 0;
+}
+
 bool chan_try_listen2(chan& listener, const char* label) {
     if (listener.fd >= 0 || listener.listen_port <= 0) return true;
     imsg("chan_try_listen(%d)\n", listener.listen_port);
     bool tried_before = listener.listen_tried;
     listener.listen_tried = true;
 
-    int fd = tcp_listen(listener.listen_port, ini_get(setting::bind_address));
-    if (fd < 0) {
+    if (!chan_open_listener(listener)) {
         LOG_FROM_HERE((tried_before ? imsg2 : emsg2), "Can not listen on%s socket(%s %d) %s\n", label,
                       port_word(listener), listener.listen_port, tcperror());
         return false;
     }
-    chan_set_socket(listener, fd);
 
     std::string news =
         str_format("We are now listening on%s %s %d\n", label, port_word(listener), listener.listen_port);
@@ -179,15 +189,35 @@ void chan_accept_each(const chan& listener, const std::function<void(int fd)>& t
     for (int count = 0, fd; count < most_accepts_per_pass && (fd = tcp_accept(listener.fd)) >= 0; count++) take(fd);
 }
 
+bool chan_peer_allowed(int fd, setting patterns) {
+    return !ini_def(patterns) || lib_ip_from_match(fd, ini_get(patterns));
+}
+
+chan* chan_admit(const chan& listener, int fd, const char* label) {
+    chan* c = chan_new(chan_class::accepted);
+    if (!c) return nullptr;
+    chan_inc_tot_accepted();
+    c->accepted = c->keep_alive = c->free_when_closed = true;
+    c->local_port = listener.listen_port;
+    chan_set_socket(*c, fd);
+    chan_add(*c);
+    cmsg("%s [%d] to port %d from [%s]\n", label, c->id, c->local_port, chan_remote_ip(*c).c_str());
+    return c;
+}
+
+void chan_turn_away(int fd, int code, const std::string& why) {
+    tcp_write(fd, str_format("%d %s\r\n", code, why.c_str()));
+    socket_soft_close(fd);
+}
+
 void chan_listen_read(chan& listener) {
     static long long total = 0;
     dmsg("accept incoming connection\n");
     kalto_set_cmd(str_format("Accept on %s %d", port_word(listener), listener.listen_port));
 
-    const std::string& allowed = ini_get(setting::connections_from);
     int accepted = 0;
     for (int fd; accepted < most_accepts_per_pass && (fd = tcp_accept(listener.fd)) >= 0; accepted++) {
-        if (!allowed.empty() && !lib_ip_from_match(fd, allowed))
+        if (!chan_peer_allowed(fd, setting::connections_from))
             chan_bad_ip_message_and_close(fd);
         else if (!admit(listener, fd))
             return;

@@ -5,13 +5,12 @@
 
 #include "base/bytes.h"
 #include "base/emsg.h"
-#include "base/lib_misc.h"
 #include "base/safe.h"
+#include "core/chan_listen.h"
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tcplib.h"
 #include "core/web_out.h"
-#include "gateways/gateway_listen.h"
 
 namespace {
 
@@ -54,12 +53,12 @@ void make_direct(chan& c, icq_link link) {
 void icqm_listen_read(chan& listener) {
     kalto_set_cmd(str_format("ICQ Accept on port %d", listener.listen_port));
     chan_accept_each(listener, [&](int fd) {
-        if (ini_def(setting::connections_from) && !lib_ip_from_match(fd, ini_get(setting::connections_from)))
-            gateway_turn_away(fd, "Can't connect from your ip address");
-        else if (chan* c = gateway_admit(listener, fd, "New ICQ connection"))
+        if (!chan_peer_allowed(fd, setting::connections_from))
+            chan_turn_away(fd, 520, "Can't connect from your ip address");
+        else if (chan* c = chan_admit(listener, fd, "New ICQ connection"))
             make_direct(*c, std::any_cast<icq_link>(listener.protocol_state));
         else
-            gateway_turn_away(fd, "Rejecting connection  - too many existing connections");
+            chan_turn_away(fd, 520, "Rejecting connection  - too many existing connections");
     });
 }
 
@@ -81,8 +80,11 @@ int icqm_open_udp_socket(uint32_t server_ip) {
 }
 
 void icqm_create_listen_socket(icq_session& session) {
-    chan* listener = gateway_listen(chan_class::icq, 0, icqm_listen_read);
-    if (!listener) return imsg("icqm_create_listen_socket failed\n");
+    chan* listener = chan_new_listener(chan_class::icq, 0, icqm_listen_read);
+    if (!listener || !chan_open_listener(*listener)) {
+        if (listener) chan_free(*listener);
+        return imsg("icqm_create_listen_socket failed\n");
+    }
     listener->protocol_state = icq_link{session.number};
     session.listen_port = listener->listen_port;
     session.listen_chan_id = listener->id;

@@ -11,11 +11,11 @@
 #include "base/outside.h"
 #include "base/safe.h"
 #include "core/chan.h"
+#include "core/chan_listen.h"
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tcplib.h"
 #include "core/web_out.h"
-#include "gateways/gateway_listen.h"
 #include "gateways/jabber_stanza.h"
 #include "gateways/jabber_transports.h"
 #include "web/lang.h"
@@ -51,7 +51,6 @@ jabber_handler stanza_handler = nullptr;
 std::vector<int> server_chans;                  // channel ids
 std::list<jabber_to_send> server_send_pending;  // oldest first
 int listener_id = 0;
-int listener_port = 0;  // also one that could not be had: it is not tried again
 
 // ---- The streams
 
@@ -330,23 +329,26 @@ void jabber_s_read(chan& c) {
 void jabber_s_listen_read(chan& listener) {
     kalto_set_cmd(str_format("Jabber Server Accept on port %d", listener.listen_port));
     chan_accept_each(listener, [&](int fd) {
-        if (chan* c = gateway_admit(listener, fd, "New Connection")) return void(add_stream(*c, false, ""));
+        if (chan* c = chan_admit(listener, fd)) return void(add_stream(*c, false, ""));
         imsg("Rejecting jabber server connection - too many existing connections\n");
-        gateway_turn_away(fd, lang_get("Rejecting connection - too many existing connections"));
+        chan_turn_away(fd, 520, lang_get("Rejecting connection - too many existing connections"));
     });
 }
 
+// A port that is taken is not tried again until the setting changes.
 void keep_listener() {
     const int port = ini_get_int(setting::jabber_server_port);
-    if (port == listener_port) return;
-    if (chan* old = chan_find(std::exchange(listener_id, 0))) chan_free(*old);
-    listener_port = port;
+    chan* old = chan_find(listener_id);
+    if (old && old->listen_port == port) return;
+    if (old) chan_free(*old);
     if (port <= 0) return;
-    chan* listener = gateway_listen(chan_class::always, port, jabber_s_listen_read);
-    if (!listener) return emsg("Could not listen on jabber port %d %s\n", port, tcperror());
-    listener->on_close = [](chan&) { listener_id = listener_port = 0; };
-    listener_id = listener->id;
-    imsg("We are now listening on port %d for jabber server connections\n", port);
+    chan& listener = *chan_new_listener(chan_class::always, port, jabber_s_listen_read);
+    listener.on_close = chan_free;  // one that breaks is made anew
+    listener_id = listener.id;
+    if (chan_open_listener(listener))
+        imsg("We are now listening on port %d for jabber server connections\n", port);
+    else
+        emsg("Could not listen on jabber port %d %s\n", port, tcperror());
 }
 
 }  // namespace
@@ -363,7 +365,7 @@ void jabber_streams_idle() {
 void jabber_streams_free() {
     server_chans.clear();
     server_send_pending.clear();
-    listener_id = listener_port = 0;
+    listener_id = 0;
 }
 
 void jabber_server_send(std::string_view host, xml_element stanza) {

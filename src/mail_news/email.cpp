@@ -14,7 +14,6 @@
 #include "core/ini.h"
 #include "hosts/hosts.h"
 #include "mail_news/mime_writer.h"
-#include "mail_news/upcalls.h"
 #include "web/lang.h"
 
 namespace {

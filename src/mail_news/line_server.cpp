@@ -19,29 +19,23 @@ namespace {
 constexpr size_t waiting_output_bytes = 65536;
 constexpr size_t max_reply_bytes = 500;  // both protocols allow 512 with code and line end
 
-void refuse(const line_service& service, int fd, const std::string& reason) {
-    tcp_write(fd, str_format("%d %s\r\n", service.refusal_code, reason.c_str()));
-    socket_soft_close(fd);
-}
-
-bool is_allowed(int fd, setting patterns) {
-    return !ini_def(patterns) || lib_ip_from_match(fd, ini_get(patterns));
-}
-
-// Null when there is no room.
-chan* new_session(line_service& service, int port, int fd) {
+bool has_free_session(line_service& service) {
     std::erase_if(service.session_ids, [](int id) {
         const chan* c = chan_find(id);
         return !c || !c->is_open();
     });
-    if (service.session_ids.size() >= service.most_sessions) {
-        emsg("Ran out of %s channels, probably too many (more than %d) simultaneous incoming connections\n",
-             service.name, static_cast<int>(service.most_sessions) - 1);
-        cmsg("New connection to port %d from %s, but closing since ran out of %s channels\n", port,
+    return service.session_ids.size() < service.most_sessions;
+}
+
+// Null when there is no room.
+chan* new_session(line_service& service, const chan& listener, int fd) {
+    if (!has_free_session(service)) {
+        emsg("Ran out of %s channels, probably %s\n", service.name, service.why_full);
+        cmsg("New connection to port %d from %s, but closing since ran out of %s channels\n", listener.listen_port,
              tcp_remoteip(fd).c_str(), service.name);
         return nullptr;
     }
-    chan* c = chan_new(chan_class::accepted);
+    chan* c = chan_admit(listener, fd);
     if (c)
         service.session_ids.push_back(c->id);
     else
@@ -49,22 +43,16 @@ chan* new_session(line_service& service, int port, int fd) {
     return c;
 }
 
-void admit(line_service& service, int port, int fd) {
-    if (!is_allowed(fd, service.allowed_from) || !is_allowed(fd, setting::connections_from))
-        return refuse(service, fd,
-                      str_format("%s (%s)", lang_get("Can't connect from your IP address"), tcp_remoteip(fd).c_str()));
-    chan* c = new_session(service, port, fd);
-    if (!c) return refuse(service, fd, lang_get("Rejecting connection - too many existing connections"));
+void admit(line_service& service, const chan& listener, int fd) {
+    const auto refuse = [&](const std::string& why) { chan_turn_away(fd, service.refusal_code, why); };
+    if (!chan_peer_allowed(fd, service.allowed_from) || !chan_peer_allowed(fd, setting::connections_from))
+        return refuse(str_format("%s (%s)", lang_get("Can't connect from your IP address"), tcp_remoteip(fd).c_str()));
+    chan* c = new_session(service, listener, fd);
+    if (!c) return refuse(lang_get("Rejecting connection - too many existing connections"));
 
-    chan_inc_tot_accepted();
     c->type = service.type;
-    c->accepted = c->keep_alive = c->free_when_closed = true;
-    c->local_port = port;
     c->on_close = chan_free;  // until the sweep, a busy sender's closed connections would use up the channels
     service.begin(*c);
-    chan_set_socket(*c, fd);
-    chan_add(*c);
-    cmsg("New Connection [%d] to port %d from [%s]\n", c->id, port, chan_remote_ip(*c).c_str());
     line_reply(*c, service.greeting_code, lib_host_name() + " " + kalto_program_name() + " " + kalto_program_version());
 }
 
@@ -72,7 +60,7 @@ void accept_connections(chan& listener) {
     line_service& service = *std::any_cast<line_service*>(listener.protocol_state);
     kalto_set_cmd(str_format("Accept %s connection on port %d", service.name, listener.listen_port));
     imsg("accept incoming %s connection\n", service.name);
-    chan_accept_each(listener, [&](int fd) { admit(service, listener.listen_port, fd); });
+    chan_accept_each(listener, [&](int fd) { admit(service, listener, fd); });
 }
 
 bool takes_lines(const chan& c) {
@@ -82,14 +70,8 @@ bool takes_lines(const chan& c) {
 }  // namespace
 
 chan& line_listener(line_service& service, int port) {
-    chan& listener = *chan_new(chan_class::always);
-    listener.type = chan_type::listen;
-    listener.listen_port = port;
-    listener.keep_alive = true;
+    chan& listener = *chan_new_listener(chan_class::always, port, accept_connections);
     listener.protocol_state = &service;
-    listener.on_read = accept_connections;
-    listener.on_close = [](chan& broken) { broken.free_when_closed = false; };
-    chan_add(listener);
     return listener;
 }
 

@@ -15,6 +15,7 @@ struct line_service {
     int greeting_code, refusal_code;
     setting allowed_from;  // besides connections_from
     size_t most_sessions;
+    const char* why_full;  // the likely reason, for the error log, when they are all taken
     void (*begin)(chan&);  // gives a new connection its protocol_state, and its read and drained callbacks
 
     std::vector<int> session_ids = {};

@@ -116,7 +116,7 @@ bool nntp_read_line(chan& c, const std::string& line) {
     if (session.posting && session.posting->add(line)) return true;
 
     const Uinf* user = nntp_user(session);
-    if (!user) session.hid = session.uid = anonymous_id;  // his account may have been deleted
+    if (!user) session.hid = session.uid = anonymous_id;  // his account may have been deleted, or banned
     const lang_scope his_language(uinfo_gets(user, user_text::language));
     cmd_begin_request(request_kind::nntp);
     if (session.posting) {
@@ -149,7 +149,14 @@ void nntp_begin(chan& c) {
 
 // ---- The listeners
 
-line_service service = {"nntp", chan_type::nntp, 200, 400, setting::nntp_users_from, most_sessions, nntp_begin};
+line_service service = {.name = "nntp",
+                        .type = chan_type::nntp,
+                        .greeting_code = 200,
+                        .refusal_code = 400,
+                        .allowed_from = setting::nntp_users_from,
+                        .most_sessions = most_sessions,
+                        .why_full = "leaking",
+                        .begin = nntp_begin};
 std::map<int, int> listener_ids;  // by port; 0 until it is made
 
 std::vector<int> wanted_ports() {
@@ -186,7 +193,8 @@ nntp_session& nntp_session_of(chan& c) {
 }
 
 const Uinf* nntp_user(const nntp_session& session) {
-    return session.uid > 0 ? uinfo_find(session.hid, session.uid) : nullptr;
+    const Uinf* user = session.uid > 0 ? uinfo_find(session.hid, session.uid) : nullptr;
+    return user && ini_true(setting::nntp_ban) && uinfo_getf(user, user_flag::banned) ? nullptr : user;
 }
 
 int nntp_offset(const chan& c, const gdat& group) {

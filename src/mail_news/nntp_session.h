@@ -27,7 +27,7 @@ struct nntp_session {
 };
 
 nntp_session& nntp_session_of(chan& c);
-const Uinf* nntp_user(const nntp_session& session);  // null for an anonymous reader
+const Uinf* nntp_user(const nntp_session& session);  // null for an anonymous reader, and for one banned since
 int nntp_offset(const chan& c, const gdat& group);   // by which this reader's numbers run ahead of the items'
 
 // What follows the name of a command.

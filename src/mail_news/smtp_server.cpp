@@ -7,6 +7,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
+#include "core/chan_listen.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
@@ -164,23 +165,27 @@ void smtp_begin(chan& c) {
     c.on_drained = smtp_go_on;
 }
 
-line_service service = {"smtp", chan_type::smtp, 220, 520, setting::smtp_users_from, most_conversations, smtp_begin};
+line_service service = {.name = "smtp",
+                        .type = chan_type::smtp,
+                        .greeting_code = 220,
+                        .refusal_code = 520,
+                        .allowed_from = setting::smtp_users_from,
+                        .most_sessions = most_conversations,
+                        .why_full = "too many (more than 10) simultaneous incoming email connections",
+                        .begin = smtp_begin};
 int listener_id = 0;
 
 }  // namespace
 
 void smtp_idle() {
     if (!ini_smtp_listen() || chan_find(listener_id)) return;
-    int port = ini_smtp_port();
+    const int port = ini_smtp_port();
     chan& listener = line_listener(service, port);
     listener_id = listener.id;
-    const int fd = port > 0 ? tcp_listen(port, ini_get(setting::bind_address)) : -1;
-    if (fd < 0) {
+    if (port > 0 && chan_open_listener(listener))
+        imsg("We are now listening on port %d for email\n", port);
+    else
         emsg("Could not listen on port %d %s", port, port > 0 ? tcperror() : "(set smtp_port)");
-        return;
-    }
-    chan_set_socket(listener, fd);
-    imsg("We are now listening on port %d for email\n", port);
 }
 
 void smtp_recheck_ini_vals() {

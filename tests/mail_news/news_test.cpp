@@ -231,6 +231,35 @@ TEST(News, EachReaderGetsHisOwnViewOfAnArticle) {
     EXPECT_HAS(stranger.fetch("XOVER 1"), "\t3\tXref: test.example local.test:1\n");
 }
 
+TEST(News, TheAddedTextAndTheLoginFollowTheReadersStanding) {
+    mail_site site("nntp_add_footers 1\nnntp_anonymous_posting false\n");
+    site.server.write("items/nntp.add", "Please click\n");
+    site.server.write("items/nntp_ad_clicked.add", "Thank you\n");
+    site.server.write("ads/ads.txt", "1 a.gif 10 10 1 http://x/ Hello\n");
+    site.server.write("permission_groups.dat", read_file(source_path("data/permission_groups.eg")));
+    ASSERT_TRUE(site.start() && site.ann.create() && site.bob.join());
+    const auto set_for_bob = [&](const std::string& field) {
+        site.server.write("change.txt", "user=bob " + field + "\n");
+        EXPECT_HAS(site.server.command("cmd_set_users_file_change.txt"), "Modified 1");
+    };
+    line_talk talk = site.reader(&site.bob);
+    ASSERT_EQ(talk.post(article("One")), posted);
+    talk.say("GROUP local.test");
+    EXPECT_EQ(talk.fetch("BODY 1"), "text\nPlease click\n");
+    site.bob.get("cmd=cmd_show_ad_href&id=1");
+    EXPECT_EQ(talk.fetch("BODY 1"), "text\nThank you\n");
+    set_for_bob("permissions=\"Power Users\"");
+    EXPECT_EQ(talk.fetch("BODY 1"), "text\n");
+
+    set_for_bob("f_banned=true");
+    EXPECT_EQ(talk.post(article("Still here")), "440 Anonymous NNTP posting is not allowed");
+    talk.say("AUTHINFO USER bob");
+    EXPECT_HAS(talk.say("AUTHINFO PASS " + site.bob.password), "502 Authentication Failed (You have been banned");
+    site.server.set("nntp_ban false");
+    ASSERT_TRUE(site.server.reload());
+    EXPECT_EQ(talk.say("AUTHINFO PASS " + site.bob.password), "281 OK");
+}
+
 TEST(News, OldArticlesAreHiddenEverywhereAndPoorOnesLeftOutOfTheOverview) {
     mail_site site("hide_old_articles 1 day\nmin_ratings_before_average 2\n");
     write_groups(site.server.dir(), {news_group(1, "local.test Tests", {group_flag::isratings})});

@@ -1,2 +1,0 @@
-// upcalls.h: the one door from this folder to the folders above it.
-#pragma once
