@@ -64,6 +64,19 @@ void smtp_post_fix_headers(mail_text& text, const article_sender& sender) {
     if (peer_address(sender) != "127.0.0.1") mail_set_header(text, "NNTP-Posting-Host", peer_address(sender));
 }
 
+// The upstream server obeys these headers in the site's name, so they stay only as far as we have checked them.
+void drop_unchecked_orders(mail_text& text, const article_sender& sender) {
+    if (sender.source == article_source::pull) return;
+    if (sender.source == article_source::mail)
+        mail_drop_header(text, "Newsgroups");
+    else
+        mail_set_header(text, "Newsgroups", mail_header(text, "Newsgroups"));
+    if (sender.cancel.empty())
+        mail_drop_header(text, "Control");
+    else
+        mail_set_header(text, "Control", "cancel " + sender.cancel);
+}
+
 // Our mails to the members have "[Title] " in their subject, and so have the answers.
 void remove_group_tag(mail_text& text, const gdat& group) {
     const std::string subject = mail_header(text, "Subject"), re = lang_get("Re:") + std::string(" ");
@@ -259,6 +272,7 @@ post_result smtp_post_file2(const received_mail& mail, int gid, const article_se
 
     new_article article{*group, sender, {mail.text.headers, without_quoted_footers(mail.text.body)}};
     smtp_post_fix_headers(article.text, sender);
+    drop_unchecked_orders(article.text, sender);
     remove_group_tag(article.text, *group);
     mail_set_header(article.text, "From", sender_line(mail_header(article.text, "From"), sender));
     if (post_result checked = check_headers(article.text, *group); !checked) return checked;

@@ -194,14 +194,18 @@ TEST_F(Mailbox, AnAccountKeepsItsPasswordWhenTheOneBeforeItGoes) {
 }
 
 TEST_F(Mailbox, TheDefaultAccountIsGivenOnceAndAServerThatNeverEndsLosesItsTurn) {
-    site.server.set("check_email_default_server 1 1 1 " + host + "\nsocket_expire 2 seconds\n");
+    site.server.set("check_email_default_server 1 1 1 " + host);
     ASSERT_TRUE(site.server.reload() && site.bob.login());
     line_talk endless{pop.accept()};
     expect_answers(endless, {{"+OK", "USER bob"}, {"+OK", "PASS " + site.bob.password}, {"+OK", "UIDL"}});
     ASSERT_TRUE(site.ann.join());
+    site.server.set("socket_expire 2 seconds");
+    ASSERT_TRUE(site.server.reload());
     std::optional<connection> next;
     ASSERT_TRUE(eventually([&] { return endless.tell("+OK on and on"), bool(next.emplace(pop.accept(100ms))); }));
     EXPECT_EQ(line_talk{std::move(*next)}.say("+OK"), "USER ann");
+    site.server.set("socket_expire 5 minutes");
+    ASSERT_TRUE(site.server.reload());
 
     save({});
     ASSERT_TRUE(site.bob.login());

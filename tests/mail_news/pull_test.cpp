@@ -73,6 +73,22 @@ TEST_F(Pull, OurPostsGoUpAndOnlyWhatIsNewAndFitComesDown) {
     EXPECT_FALSE(contains(site.server.all_logs(), "pondfox7"));
 }
 
+TEST_F(Pull, UpstreamIsGivenNoOrderThatWasNotCheckedHere) {
+    ASSERT_TRUE(site.start());
+    const std::string order = "Control: cancel\t<theirs@x>\n";
+    EXPECT_HAS(site.smtp().mail("s@x", {"local.test"}, article("By mail", order, "text", "far.away")), "250 ");
+    EXPECT_HAS(site.reader().post(article("Posted", order + "Newsgroups: far.away\n")), "240 ");
+
+    line_talk talk = session("POST");
+    for (const char* next : {"POST", "GROUP local.test"}) {
+        talk.tell("340 go");
+        const std::string sent = talk.hear_text();
+        EXPECT_HAS(sent, "Newsgroups: local.test\n");
+        for (const char* part : {"Control", "far.away"}) EXPECT_LACKS(sent, part);
+        EXPECT_EQ(talk.say("240 ok"), next);
+    }
+}
+
 TEST_F(Pull, NeitherARefusedPostNorABrokenConnectionLosesAnArticle) {
     site.server.write("work/pull.que", "Subject: done\n\n\n.\nSubject: waits\n\n\n.\nSubject: cut by a cra");
     site.server.write("work/pull.upto", "18\n");
