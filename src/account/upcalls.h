@@ -3,6 +3,8 @@
 
 #include "admin/admin_rights.h"
 #include "admin/cmd_admin_users.h"
+#include "client/cmd_client.h"
+#include "client/winclient.h"
 #include "conversation/cmd_talk_start.h"
 #include "conversation/cmd_ugroup.h"
 #include "discussion_pages/cmd_group_lib.h"
@@ -14,6 +16,5 @@
 #include "messages/cmd_msg.h"
 #include "messages/sendmsg.h"
 #include "messages/umsg_summary.h"
-#include "pending/client.h"
 #include "shell/main_frame.h"
 #include "shell/site_vars.h"

@@ -310,8 +310,7 @@ bool cmd_subscriptions_changed(loggedin_entry& session) {
 }
 
 void cmd_sub_data(chan& c, bool skip_listen_check) {
-    if (!local_check()) return;
-    cmd_s_info(c, false, skip_listen_check);
+    if (!cmd_s_info(c, false, skip_listen_check)) return;
     const auto list = std::make_shared<const listed_groups>(cmd_listed_groups());
     tpl_set_callback(rows_of(list, true, true));
     tpl_set_on("is_ugroups", client_is_at_least("1.1r"));

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "admin/admin_rights.h"
+#include "client/cmd_client.h"
 #include "conversation/cmd_chat_push.h"
 #include "conversation/cmd_ugroup_list.h"
 #include "federation/link_groups.h"
 #include "mail_news/pull.h"
-#include "pending/client.h"
 #include "shell/main_frame.h"

@@ -8,11 +8,11 @@
 #include "base/lib_file.h"
 #include "base/lib_path.h"
 #include "base/lib_time.h"
+#include "client/winclient.h"
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/sounds.h"
 #include "core/vars.h"
-#include "pending/client.h"
 #include "shell/shell.h"
 #include "web/lang.h"
 
@@ -77,7 +77,8 @@ bool kalto_build_files(bool forced) {
         imsg("Help cache files don't exist - rebuilding\n");
         newest = std::max(newest, vars.files_built + 2);
     }
-    if (newest <= vars.files_built) {
+    // A package that was copied with its old date is no newer than the last build.
+    if (newest <= vars.files_built && !winclient_is_unbuilt()) {
         if (!forced) {
             tmsg("Don't need to rebuild client files\n");
             lang_set_tpl_vars();

@@ -68,11 +68,7 @@ void refuse_old_client(const chan& c, int needed) {
     const std::string program = kalto_win_program_name();
     imsg("Connection attempt with %s version %d (%s)\n", program.c_str(), c.client_version,
          lib_int_to_version(c.client_version).c_str());
-    if (const std::string download = winclient_latest_short_name2(); !download.empty()) {
-        tpl_set("new_version_file_name", download);
-        tpl_set("new_version_ref", "/files/" + download);
-        tpl_set("new_version_ver", lib_int_to_version(winclient_latest_version()));
-    }
+    cmd_tpl_set_new_version();
     cmd_ok_langf(false, "You need %s Version %s or later", program.c_str(), lib_int_to_version(needed).c_str());
 }
 

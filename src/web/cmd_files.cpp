@@ -1,7 +1,5 @@
 // What is served from files: the static paths, attachments of groups, the desktop client's downloads, and the
 // commands that show a template or its text.
-#include <algorithm>
-
 #include "base/emsg.h"
 #include "base/lib_encode.h"
 #include "base/lib_file.h"
@@ -26,7 +24,8 @@
 namespace {
 
 constexpr std::string_view files_prefix = "files/";
-constexpr std::string_view user_build_prefix = "u_";
+constexpr std::string_view user_build_prefix = "u_", silent_build_prefix = "client/";
+constexpr int build_wait_s = 60;
 
 void answer_plain(std::string_view text) {
     cur.reply.content = "text/plain";
@@ -107,27 +106,27 @@ std::optional<std::string> build_for_user(std::string_view link) {
     if (!first.found) return std::nullopt;
     std::string user(first.before);
     unescape_url(user);
-    std::optional<std::string> password;
+    std::string password;
     if (const text_halves second = str_cut(first.after, '/'); second.found)
         password = cmd_url_decrypt_password(user, second.before);
     const lang_scope in_default_language(0);
     return winclient_create_for_user(user, password);
 }
 
-// The path ends up between quotes in a command line that the installer runs.
-bool install_path_ok(std::string_view path) {
-    return std::ranges::none_of(path, [](unsigned char c) { return c < ' ' || c == 0x7f || c == '"' || c == '\''; });
-}
-
-void serve_download(chan& c, std::string_view name) {
+// While builds have had their share of the server's time, the request waits, and asks again every second.
+void serve_download(chan& c, const std::string& name, int waited_s = 0) {
     if (const auto stored = stored_download(name)) return cmd_web_file(c, *stored, download_type);
-    std::optional<std::string> built;
-    if (name.starts_with("client/")) {
-        if (!install_path_ok(form_find("path"))) return answer_invalid("path");
-        built = build_silent_install();
-    } else if (name.starts_with(user_build_prefix)) {
-        built = build_for_user(name.substr(user_build_prefix.size()));
+    const bool is_silent = name.starts_with(silent_build_prefix), is_for_user = name.starts_with(user_build_prefix);
+    if ((is_silent || is_for_user) && winclient_is_resting()) {
+        if (waited_s < build_wait_s)
+            return wait_park(c, 1, 0, "",
+                             [&c, name, waited_s](const wait_answer&) { serve_download(c, name, waited_s + 1); });
+        cur.reply.not_found = true;  // or a script would run this text
+        return answer_plain(lang_get("Too many downloads are being prepared. Please try again in a few minutes.\n"));
     }
+    std::optional<std::string> built;
+    if (is_silent) built = build_silent_install();
+    if (is_for_user) built = build_for_user(std::string_view(name).substr(user_build_prefix.size()));
     if (!built)
         return answer_plain(
             lang_stringf("There is no such file (%s)\n", lib_script_fix(without_password(name)).c_str()));
@@ -234,7 +233,7 @@ std::string cmd_real_image_name(std::string_view path) {
 void cmd_web_tpl(chan& c) {
     const std::string& path = c.head->path;
     if (path.starts_with(files_prefix)) {
-        const std::string_view name = std::string_view(path).substr(files_prefix.size());
+        const std::string name = path.substr(files_prefix.size());
         imsg("request of file (files/%s)\n", std::string(without_password(name)).c_str());
         return !name.empty() && ascii_isdigit(name[0]) ? serve_group_file(c, path) : serve_download(c, name);
     }

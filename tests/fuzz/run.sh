@@ -24,7 +24,7 @@ set -- "$out/corpus/$name"
 if [ -f "tests/fuzz/$name.dict" ]; then
     cp "tests/fuzz/$name.dict" "$out/$name.dict"
     # Commands and fields are found by their hash, from which a fuzzer learns no names.
-    [ "$name" != request ] || grep -rhoP '(\{[a-z_:]+, \d+, |form_\w+\()"\K\w+' src --exclude-dir=pending |
+    [ "$name" != request ] || grep -rhoP '(\{[a-z_:]+, \d+, |form_\w+\()"\K\w+' src |
         sort -u | sed 's/.*/"\&&="/; p; s/&\(.*\)=/cmd=\1\&/' >>"$out/$name.dict"
     set -- "$@" "-dict=$out/$name.dict"
 fi

@@ -101,7 +101,7 @@ TEST(Road, StaticFilesComeFromTheirOwnTreesOnly) {
                    {"/files/no.exe", "There is no such file (no.exe)\n"},
                    {"/files/parlevosvr.ini", "There is no such file (parlevosvr.ini)\n"},
                    {"/files/u_ann/%2E%2Escrambled/setup.exe", "There is no such file (u_ann)\n"},
-                   {"/files/client/setup.exe?path=a%22%20/run", "Invalid request (path)\n"},
+                   {"/files/client/setup.exe?path=a%22%20/run", "There is no such file (client/setup.exe)\n"},
                    {"/files/12/345", "Unauthenticated access to discussion group files is not available unless the "
                                      "administrator turns on the direct_discussion_group_file_access setting\r\n"}});
     const std::string logs = server.read("log/info.log") + server.read("log/tcp_data.log");
