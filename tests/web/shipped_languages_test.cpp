@@ -23,9 +23,10 @@ std::map<std::string, std::string> translations_of(const std::string& language) 
     return translations;
 }
 
-// What a translation must keep, in order: directives, variables, marks, tags and line ends.
+// What a translation must keep, in order: directives, variables, marks, tags and line ends. Tags are written in
+// lower case; of words in angle brackets, such as "<All Users>", only the bracket must stay.
 std::vector<std::string> fixed_parts(const std::string& text) {
-    static const std::regex part(R"(%[-+ #0-9.*l]*.?|\|\|\w*\|\||\*\*\w+\*\*|<[^>]*>?|\\[rn])");
+    static const std::regex part(R"(%[-+ #0-9.*l]*.?|\|\|\w*\|\||\*\*\w+\*\*|<(/?[a-z!][^>]*>?)?|\\[rn])");
     return {std::sregex_token_iterator(text.begin(), text.end(), part), {}};
 }
 
