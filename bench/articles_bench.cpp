@@ -1,8 +1,9 @@
 // The pages of a discussion: beside nginx serving the finished page as a file, and in a large group beside a small one.
 // Aims: 0.4 of nginx's rate; at most 1.5 times the cost in the large group; and a filter that matches nothing makes
-// no other request wait for more than 20 ms.
+// no other request wait for more than 20 ms. An argument gives the large group another size.
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 
 #include "core/ini.h"
 #include "nginx.h"
@@ -12,7 +13,7 @@
 namespace {
 
 constexpr int rounds = 3;
-constexpr int small_count = 1'000, large_count = 1'000'000;
+constexpr int small_count = 1'000, usual_large_count = 1'000'000;
 constexpr int newest_threads = 20, replies = 4, batch = 20'000;
 
 void post(test_user& author, int gid, int copies, int reply_to = 0) {
@@ -51,7 +52,8 @@ void compare(const char* title, const test_server& server, nginx& yardstick, con
 
 }  // namespace
 
-int main() try {
+int main(int argc, char** argv) try {
+    const int large_count = argc > 1 ? std::max(std::atoi(argv[1]), small_count) : usual_large_count;
     std::signal(SIGPIPE, SIG_IGN);
     test_server server("itemspace 10 GB\nlog_discussion off 1MB 2 no-flush\nlog_info " +
                        std::string(ini_get_default(setting::log_info)));
