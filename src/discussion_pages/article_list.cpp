@@ -48,23 +48,24 @@ constexpr filter_switch filter_switches[] = {
     {"show_ignored_threads", &article_filter::show_ignored},
 };
 
-// A box of the options form. It is stored only when the form has its marker.
+// A box of the options form. It is stored only when the form has the marker of its section, and its own if it has one.
 struct option_box {
     const char* field;
     const char* preference;
-    const char* marker;
+    const char* section;
+    const char* marker = nullptr;
     bool if_not_ours = false;
 };
 
 constexpr option_box option_boxes[] = {
-    {"view_as_tree", "thread_items", "showing_options", true},
-    {"recent_first", "discussion_recent_first", "showing_options", true},
-    {"item_window", "item_window", "showing_options", true},
-    {"show_expanded_threads", "show_expanded_threads", "is_show_expanded_threads"},
-    {"unread_threads_only", "unread_threads_only", "is_unread_threads_only"},
-    {"watched_threads_only", "watched_threads_only", "is_watched_threads_only"},
-    {"show_ignored_threads", "show_ignored_threads", "is_show_ignored_threads"},
-    {"user_show_ratings", "show_ratings", "is_user_show_ratings", true},
+    {"view_as_tree", "thread_items", "showing_options", nullptr, true},
+    {"recent_first", "discussion_recent_first", "showing_options", nullptr, true},
+    {"item_window", "item_window", "showing_options", nullptr, true},
+    {"show_expanded_threads", "show_expanded_threads", "showing_options", "is_show_expanded_threads"},
+    {"unread_threads_only", "unread_threads_only", "showing_options", "is_unread_threads_only"},
+    {"watched_threads_only", "watched_threads_only", "showing_options", "is_watched_threads_only"},
+    {"show_ignored_threads", "show_ignored_threads", "showing_options", "is_show_ignored_threads"},
+    {"user_show_ratings", "show_ratings", "is_user_show_ratings", nullptr, true},
     {"show_only_unmoderated_items", "show_only_unmoderated_items", "showing_mod_option"},
 };
 
@@ -81,7 +82,7 @@ bool store_options(int uid) {
     bool changed = false;
     const auto set = [&](const char* name, bool on) { changed |= user_pref_set(prefs, name, on ? "true" : "false"); };
     for (const option_box& box : option_boxes)
-        if (form_def(box.marker)) set(box.preference, form_def(box.field));
+        if (form_def(box.section) && (!box.marker || form_def(box.marker))) set(box.preference, form_def(box.field));
     if (form_def("showing_options"))
         set("show_read_items",
             form_def("is_show_unread_items") ? !form_def("show_unread_items") : form_def("show_read_items"));
@@ -294,7 +295,7 @@ std::string article_back_ref(int gid, int n) {
 
 bool cmd_check_group_options_changing(int gid) {
     bool saved = cmd_cur_uid() < 1 || !form_def("is_send_prefs") || store_notices(gid);
-    const bool has_boxes = std::ranges::any_of(option_boxes, form_def, &option_box::marker);
+    const bool has_boxes = std::ranges::any_of(option_boxes, form_def, &option_box::section);
     if (has_boxes && cmd_cur_local_uid() > 0) saved &= store_options(cmd_cur_uid());
     if (!saved) outcome_answer(outcome_not_saved());
     return saved;

@@ -9,6 +9,7 @@
 #include "discussions/item_delete.h"
 #include "discussions/item_index.h"
 #include "discussions/item_moderation.h"
+#include "discussions/member.h"
 #include "discussions/member_rights.h"
 #include "users/user_rights.h"
 #include "web/chains.h"
@@ -23,8 +24,9 @@ namespace {
 
 constexpr int max_deleted_at_once = 100;
 
-bool moderates(int gid) {
-    return member_can_moderate(gid, cmd_cur_hid(), cmd_cur_uid());
+// Not member_can_moderate, which also holds for those who may delete articles everywhere: they have an allowance.
+bool deletes_freely(int gid) {
+    return cur.user.isroot || member2_can_moderate(member_joined(gid, cmd_cur_hid(), cmd_cur_uid()));
 }
 
 // How many more he may delete today where he is no moderator; then that many are taken off.
@@ -59,14 +61,13 @@ void cmd_delete(chan&) {
 // 0 when he may delete none, and then it has answered.
 int deletion_limit(int gid, const char* refusal) {
     if (!disc_check(gid)) return 0;
-    const int limit = moderates(gid) ? max_deleted_at_once : allowance();
+    const int limit = deletes_freely(gid) ? max_deleted_at_once : allowance();
     if (limit < 1) cmd_ok(false, refusal);
     return std::max(limit, 0);
 }
 
 void show_deleted(int gid, const std::vector<int>& numbers) {
     const int count = int(numbers.size());
-    if (!moderates(gid)) allowance(count);
     tpl_set_on("deleted", true);
     tpl_set_int("num_deleted", count);
     tpl_set("deleted_list", item_numbers_text(numbers));
@@ -76,8 +77,11 @@ void show_deleted(int gid, const std::vector<int>& numbers) {
 
 void cmd_delete_thread(chan&) {
     const int gid = form_find_int("gid");
-    if (const int limit = deletion_limit(gid, lang_get("You aren't allowed to delete that thread")))
-        show_deleted(gid, item_del_thread_for(gid, form_find_int("item"), limit));
+    const int limit = deletion_limit(gid, lang_get("You aren't allowed to delete that thread"));
+    if (limit == 0) return;
+    const std::vector<int> deleted = item_del_thread_for(gid, form_find_int("item"), limit);
+    if (!deletes_freely(gid)) allowance(int(deleted.size()));
+    show_deleted(gid, deleted);
 }
 
 void cmd_delete_from_sender(chan& c) {
@@ -87,9 +91,15 @@ void cmd_delete_from_sender(chan& c) {
     const std::optional<item_purge> begun = item_del_user_for(gid, form_find_int("item"), limit);
     if (!begun) return show_outcome(gid, "del_message", std::string(item_err()), false);
     const auto purge = std::make_shared<item_purge>(*begun);
-    cmd_change_in_turns(
-        c, [purge](const turn& time) { return item_del_all_from(*purge, time); },
-        [purge] { show_deleted(purge->gid, purge->deleted); });
+    // Counted as it goes, since he need not wait for the end.
+    const auto work = [purge, freely = deletes_freely(gid), hid = cmd_cur_hid(),
+                       uid = cmd_cur_uid()](const turn& time) {
+        const size_t before = purge->deleted.size();
+        const bool goes_on = item_del_all_from(*purge, time);
+        if (!freely) user_can_del_articles(hid, uid, int(purge->deleted.size() - before));
+        return goes_on;
+    };
+    cmd_change_in_turns(c, work, [purge] { show_deleted(purge->gid, purge->deleted); });
 }
 
 // ---- Ticked rows
@@ -103,9 +113,9 @@ struct tally {
 template <bool deleting>
 void cmd_do_multi(chan&) {
     const int gid = form_find_int("gid");
-    const bool freely = moderates(gid);
-    if (!freely && !(deleting && user_can_delete_articles(cmd_cur_inf())))
+    if (!member_can_moderate(gid, cmd_cur_hid(), cmd_cur_uid()))
         return cmd_ok_lang(false, "You aren't allowed to do that");
+    const bool freely = deletes_freely(gid);
     tally rows;
     for (const int row : form_row_numbers())
         if (const int n = str_to_int(form_findi("c_del", row)); n > 0)

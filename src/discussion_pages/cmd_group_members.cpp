@@ -191,7 +191,8 @@ const char* check_world(const gdat& group, const member_row& member) {
 bool follow_record(int gid, int hid, int uid, group_choices choices) {
     if (!member_can_read(gid, hid, uid)) online_leave(gid, hid, uid);
     choices.delete_it |= !member_issub(gid, hid, uid);
-    return uid < 1 || sub_do(hid, uid, host_id(), gid, choices);
+    const bool has_account = uid > 0 && (hid != host_id() || uinfo_find(hid, uid));
+    return !has_account || sub_do(hid, uid, host_id(), gid, choices);
 }
 
 // Why the row has not been saved; "" when it has, or was to be passed over.
@@ -293,6 +294,7 @@ const command_table commands{
 
 void r_members(chan& c, bool as_admin) {
     if (form_def("gid")) return show_members(form_find_int("gid"), as_admin);
+    if (!as_admin && !local_check()) return;  // only our own users make groups here
     if (const int gid = r_newgroup_do(c, as_admin)) show_members(gid, as_admin);
 }
 

@@ -185,13 +185,14 @@ void tell_members(const move_job& job) {
     member_email_tell(job.to_gid, subject, subject + "\n\n" + job.summary, job.hid, job.uid, job.display);
 }
 
-// Those that he may not see stay behind: in a group of his own he could read them.
+// Those that he may not see stay behind: in a group of his own he could read them. So does one that claims to answer
+// a later article, which would lead round in a ring.
 std::vector<int> replies_to_move(const move_job& job, int n) {
     const size_t room = job.with_replies ? max_moved - job.moved.size() - job.queue.size() : 0;
     if (room == 0) return {};
     const item_viewer mover = item_viewer_of(job.from_gid, job.hid, job.uid);
     std::vector<int> replies = item_get_replies_to(job.from_gid, n, room);
-    std::erase_if(replies, [&](int reply) { return !is_visible(job.from_gid, reply, mover); });
+    std::erase_if(replies, [&](int reply) { return reply < n || !is_visible(job.from_gid, reply, mover); });
     return replies;
 }
 
@@ -215,10 +216,14 @@ bool move_turn(move_job& job, const turn& time) {
 void show_moved(const move_job& job) {
     if (!job.failure.empty()) return cmd_ok(false, job.failure);
     const int count = int(job.moved.size());
-    const std::string there =
+    std::string there =
         count > 1 ? article_thread_ref({job.to_gid}, job.first_new) : article_ref({job.to_gid}, job.first_new);
-    const std::string text = count > 1 ? lang_stringf("%d articles have been moved here", count)
-                                       : lang_get("The article has been moved here");
+    std::string text = count > 1 ? lang_stringf("%d articles have been moved here", count)
+                                 : lang_get("The article has been moved here");
+    if (!is_visible(job.to_gid, job.first_new, cmd_item_viewer(job.to_gid))) {
+        there = article_list_ref({job.to_gid});
+        text = lang_get("What you moved will appear when a moderator has accepted it");
+    }
     if (cmd_go_back(text, there)) return;
     tpl_set_int("num_moved", count);
     tpl_set("moved_list", item_numbers_text(job.moved));

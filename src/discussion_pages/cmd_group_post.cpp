@@ -151,11 +151,12 @@ std::string check_posting(const posting& post) {
     if (post.text.size() > item_max_bytes)
         return lang_stringf("Your article (%s bytes) is too large. Maximum allowed is %s bytes",
                             lib_comma(post.text.size()).c_str(), lib_comma(item_max_bytes).c_str());
+    if (!member_can_moderate(post.gid, cmd_cur_hid(), cmd_cur_uid()))
+        if (const post_permission today = user_can_post_article(cmd_cur_inf(), "", false); !today.allowed)
+            return today.reason;
     if (post.edit_item > 0 && !cmd_can_edit_article(post.gid, post.edit_item))
         return lang_get("You are not allowed to edit that article");
-    if (member_can_moderate(post.gid, cmd_cur_hid(), cmd_cur_uid())) return "";
-    const post_permission today = user_can_post_article(cmd_cur_inf(), "", false);
-    return today.allowed ? "" : today.reason;
+    return "";
 }
 
 // The reason of a failure, and "" for none.

@@ -232,6 +232,7 @@ TEST(OtherServers, AUserFindsAWorldWideGroupAtHomeAndWritesInIt) {
             .header("Location");
     EXPECT_HAS(visitor.visit(next).body, "Hello there");
     EXPECT_HAS(visitor.send("group_items", {{"gid", "1"}}).body, "From afar");
+    EXPECT_HAS(visitor.send("r_members", {{"title", "His own, away from home"}}).body, "You must be a ");
     ann.send("r_post", {{"gid", "1"}, {"subject", "Welcome"}});
     EXPECT_TRUE(eventually([&] {
         return contains(bob.send("cmd_list_groups", {{"discussions_only", "on"}}).body, ">1 new<");

@@ -73,6 +73,12 @@ TEST(Posting, KeepsToItsLimits) {
     EXPECT_HAS(site.post_files(site.bob, gid, {"ABC"}), "Posting Failed - Article rejected");
     EXPECT_FALSE(has_files(site, gid));
     EXPECT_EQ(site.post(site.bob, gid, "Next"), "5");
+
+    const std::string unwritable = site.create(site.ann, "Unwritable");
+    std::filesystem::create_directories(site.server.path("items/" + unwritable + "/i_100.itm"));
+    EXPECT_HAS(site.post_files(site.bob, unwritable, {"ABC"}, {{"message", "Look"}}), "Posting Failed - ");
+    EXPECT_FALSE(has_files(site, unwritable));
+
     site.server.set("use_discussions false\n");
     ASSERT_TRUE(site.server.reload());
     EXPECT_EQ(site.post(site.bob, gid, "Off"), "You aren't allowed to post to this group");
@@ -182,9 +188,11 @@ TEST(Moving, AThreadKeepsItsShapeAndItsFiles) {
     EXPECT_EQ(site.listed(site.ann, from), "");
     EXPECT_FALSE(has_files(site, from));
     EXPECT_EQ(file_of(site.cid, to, 1), "ABCDE");
-    EXPECT_EQ(count_of(site.cid.send("read_old_messages", {{"page_type", "1"}}).body,
-                       "<p>The following 3 articles were moved from"),
-              1);
+    const auto notices = [&] {
+        return count_of(site.cid.send("read_old_messages", {{"page_type", "1"}}).body,
+                        "<p>The following 3 articles were moved from");
+    };
+    EXPECT_TRUE(eventually([&] { return notices() == 1; }));
 
     // Within a group there is no note, and what was read stays read.
     site.bob.send("cmd_set_read", article(to, 3) + form_fields{{"read", "1"}});
@@ -220,6 +228,22 @@ TEST(Moving, IsNoWayRoundAModeratorAndLosesNothingWhenItFails) {
     const std::string own = site.create(site.bob, "Own");
     site.bob.send("cmd_move_article", moving(moderated, 2, own));
     EXPECT_EQ(site.listed(site.bob, own), "1 ");
+
+    // Who has moved another's article to where it waits is not sent to look for it.
+    site.post(site.cid, own, "Misplaced");
+    const http_reply moved =
+        site.bob.send("cmd_move_article", moving(own, 2, moderated) + form_fields{{"back", "item"}});
+    EXPECT_HAS(site.bob.visit(moved.header("Location")).body, "What you moved will appear when a moderator");
+}
+
+TEST(Moving, ArticlesThatAnswerEachOtherDoNotGoRoundInARing) {
+    group_site site;
+    ASSERT_TRUE(site.start());
+    const std::string gid = site.create(site.ann, "General");
+    for (const int parent : {2, 1, 3}) site.reply(site.bob, gid, parent);
+    EXPECT_EQ(count_of(site.listed(site.cid, gid), " "), 3);
+    EXPECT_HAS(site.cid.send("cmd_thread_items", {{"gid", gid}, {"thread_item", "2"}}).body, "Text of Reply");
+    EXPECT_EQ(site.probe(site.ann, "cmd_move_article", moving(gid, 2, gid, 1), "||num_moved||"), "1");
 }
 
 TEST(Deleting, TakesOneArticleAThreadASenderOrTheTickedRows) {
@@ -245,6 +269,35 @@ TEST(Deleting, TakesOneArticleAThreadASenderOrTheTickedRows) {
                "Successfully deleted 1 articles. (failed to delete 1 articles)");
     site.ann.send("cmd_delete_multi2", {{"c_i_0", "1"}, {"c_del_0", gid + "_7"}, {"c_i_1", "1"}, {"c_del_1", "8"}});
     EXPECT_EQ(site.listed(site.bob, gid), "8 ");
+}
+
+TEST(Deleting, WhoMayDeleteEverywhereHasAnAllowanceWhereHeIsNoModerator) {
+    group_site site("max_daily_article_delete 5\n");
+    ASSERT_TRUE(site.start());
+    site.ann.send("cmd_set_permissions", {{"c_i_0", "1"},
+                                          {"c_uid_0", "9"},
+                                          {"c_name_0", "Tidiers"},
+                                          {"c_f_delete_articles_0", "on"},
+                                          {"c_f_create_groups_0", "on"}});
+    site.ann.send("r_setuser", {{"uid", "2"}, {"permissions", "9"}});
+    const std::string gid = site.create(site.ann, "General"), own = site.create(site.bob, "Own");
+    site.post(site.ann, gid, "Thread");
+    site.reply(site.ann, gid, 1);
+    site.post(site.cid, gid, "His only one");
+    for (const std::string& group : {gid, own}) site.ann.send("cmd_test_post", {{"gid", group}, {"num_copies", "6"}});
+    const auto outcome = [&](const char* command, const form_fields& fields) {
+        return site.probe(site.bob, command, fields, "||del_message||");
+    };
+    EXPECT_EQ(outcome("cmd_delete_thread", article(gid, 1)), "Deleted 2 article(s)");
+    EXPECT_EQ(outcome("cmd_delete_from_sender", article(gid, 3)), "Deleted 1 article(s)");
+    form_fields rows{{"gid", gid}};
+    for (const std::string n : {"4", "5", "6", "7", "8"})
+        rows = rows + form_fields{{"c_i_" + n, "1"}, {"c_del_" + n, n}};
+    EXPECT_HAS(site.bob.send("cmd_delete_multi", rows).body,
+               "Successfully deleted 2 articles. (failed to delete 3 articles)");
+    for (const char* command : {"cmd_delete", "cmd_delete_thread", "cmd_delete_from_sender"})
+        EXPECT_HAS(site.bob.send(command, article(gid, 9)).body, "allowed to delete") << command;
+    EXPECT_EQ(outcome("cmd_delete_from_sender", article(own, 1)), "Deleted 6 article(s)");
 }
 
 }  // namespace

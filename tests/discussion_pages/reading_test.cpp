@@ -69,7 +69,8 @@ TEST(ArticleList, FiltersLeaveOutWhatHeDoesNotWant) {
         {{{"search_string", "RED apples"}}, "4 3 1 "},
         {{{"search_string", "red cid"}, {"ismatchall", "on"}}, "4 "},
         {{{"search_string", "q q q q q q q q q q wine"}}, ""},
-        {{{"is_watched_threads_only", "1"}, {"watched_threads_only", "on"}}, "2 1 "},
+        {flat + form_fields{{"watched_threads_only", "on"}}, "4 3 2 1 "},  // without its marker
+        {flat + form_fields{{"is_watched_threads_only", "1"}, {"watched_threads_only", "on"}}, "2 1 "},
         {{}, "2 1 "},
         {{{"watched_threads_only_no", "1"}}, "4 3 2 1 "},
     };
@@ -163,6 +164,13 @@ TEST(DesktopClient, GetsListsAndArticlesAsLinesAndMarksThemItself) {
             << command << ": " << site.dan.last.body;
 }
 
+// The hostile text begins with "', which must never stand within a tag.
+bool quote_ends_attribute(const std::string& page) {
+    for (size_t at = page.find("\"'"); at != page.npos; at = page.find("\"'", at + 1))
+        if (page[page.find_last_of("<>", at)] == '<') return true;
+    return false;
+}
+
 TEST(Pages, NothingThatPeopleTypedBecomesATag) {
     group_site site("direct_discussion_group_access true\n");
     const std::string hostile = "\"'><x y>", gid = "1";
@@ -193,6 +201,7 @@ TEST(Pages, NothingThatPeopleTypedBecomesATag) {
         for (const form_fields& fields : {asked, searched}) {
             EXPECT_HAS(site.bob.send(command, fields).body, "&lt;x y&gt;") << command;
             EXPECT_LACKS(site.bob.last.body, "<x") << command;
+            EXPECT_FALSE(quote_ends_attribute(site.bob.last.body)) << command;
         }
     for (const char* path :
          {"/forums", "/forums/1", "/forums/1/1", "/forums/1/t1", "/forums/1/intro", "/forums/no<x>"}) {
@@ -262,6 +271,19 @@ TEST(Ratings, CountOnceForEachReaderAndHideWhatIsRatedLow) {
               "rating_none 1 time  off");
     EXPECT_EQ(site.probe(site.cid, "group_item", article(gid, 9) + form_fields{{"set_rating", "3"}}, panel),
               "Failed to rate item - No such article (1,9)<br>");
+}
+
+TEST(Ratings, GuestsGiveThemOnlyByTheSetting) {
+    group_site site("guest_logins 1\nguest_logins_for_online_support_only false\nguests_can_rate_articles false\n");
+    test_user guest(site.server, "guest");
+    ASSERT_TRUE(site.start() && guest.login({{"pass", ""}}));
+    const std::string gid = site.create(site.ann, "General", {{"isratings", "on"}});
+    site.post(site.ann, gid, "First");
+    const form_fields rating = article(gid, 1) + form_fields{{"rating", "4"}};
+    EXPECT_HAS(guest.send("add_rating", rating).body, "Failed to rate item - Guests can");
+    site.server.set("guests_can_rate_articles true\n");
+    ASSERT_TRUE(site.server.reload());
+    EXPECT_HAS(guest.send("add_rating", rating).body, "1:1:0:4:1:0:0:0:1:0:");
 }
 
 TEST(Ratings, EveryAverageHasItsPicture) {

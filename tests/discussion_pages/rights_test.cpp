@@ -120,9 +120,10 @@ protected:
     // The group's files, and what the user keeps of it.
     std::string state(const std::string& gid, role who) {
         std::string bytes = site.server.read("groups.dat");
-        std::error_code gone;
-        for (const auto& entry : std::filesystem::recursive_directory_iterator(site.server.path("items/" + gid), gone))
-            if (entry.is_regular_file()) bytes += read_file(entry.path());
+        std::error_code gone;  // a deleted group's files go while we look
+        for (std::filesystem::recursive_directory_iterator entry(site.server.path("items/" + gid), gone), end;
+             !gone && entry != end; entry.increment(gone))
+            if (entry->is_regular_file(gone)) bytes += read_file(entry->path());
         if (who == visitor) return bytes;
         return bytes +
                site.probe(*users[who], "cmd_list_groups", {}, "||begin_line||||gid||||im_checked|| ||end_sub||") +
