@@ -48,12 +48,8 @@ bool is_invitation_default(const Uinf& group) {
 // The groups, and behind them an empty one with the next id.
 std::vector<Uinf> groups_and_a_new_one() {
     std::vector<Uinf> groups;
-    int highest_id = 0;
-    for (const Uinf* group : user_permissions_get_list()) {
-        groups.push_back(*group);
-        highest_id = std::max(highest_id, group->uid);
-    }
-    groups.push_back({.uid = highest_id + (highest_id < INT32_MAX)});
+    for (const Uinf* group : user_permissions_get_list()) groups.push_back(*group);
+    groups.push_back({.uid = user_pgroup_next_id()});
     return groups;
 }
 

@@ -1,8 +1,10 @@
 #include "users/pgroups.h"
 
+#include <algorithm>
 #include <list>
 
 #include "base/lib_path.h"
+#include "base/lib_text.h"
 #include "base/safe_file.h"
 #include "users/user_fields.h"
 #include "users/user_line.h"
@@ -10,9 +12,11 @@
 namespace {
 
 constexpr std::string_view version_line = "100\n";
+constexpr std::string_view last_id_mark = "#last_id ";
 
 std::list<Uinf> groups;
 bool unreadable = false;  // the file may hold groups that we do not know, and users their ids
+int last_id = 0;          // the highest that a group has ever had
 
 std::string groups_path() {
     return file_root("permission_groups.dat");
@@ -29,17 +33,24 @@ const Uinf* default_group() {
 void user_pgroups_load() {
     std::list<Uinf> loaded;
     line_reader lines(groups_path());
+    int highest = 0;
     while (const auto line = lines.next()) {
+        if (line->starts_with(last_id_mark)) highest = std::max(highest, str_to_int(line->substr(last_id_mark.size())));
         std::optional<Uinf> group = line->starts_with('#') ? std::nullopt : uinfo_parse(*line);
-        if (group && group->uid > 0 && loaded.size() < max_pgroups) loaded.push_back(std::move(*group));
+        if (!group || group->uid < 1) continue;
+        highest = std::max(highest, group->uid);
+        if (loaded.size() < max_pgroups) loaded.push_back(std::move(*group));
     }
     unreadable = lines.failed();
-    if (!unreadable) groups = std::move(loaded);
+    if (unreadable) return;
+    groups = std::move(loaded);
+    last_id = highest;
 }
 
 bool user_pgroups_save() {
     std::string text(version_line);
     for (const Uinf& group : groups) text += uinfo_to_file(group, false) + '\n';
+    if (last_id > 0 && !user_pgroup_find(last_id)) text += std::string(last_id_mark) + std::to_string(last_id) + '\n';
     const bool saved = !unreadable && file_replace(groups_path(), text,
                                                    {.temp_path = file_root("permission_groups.tmp"), .sync = true});
     user_pgroups_load();
@@ -48,6 +59,7 @@ bool user_pgroups_save() {
 
 void user_pgroups_free() {
     groups.clear();
+    last_id = 0;
 }
 
 std::vector<Uinf*> user_permissions_get_list() {
@@ -60,6 +72,10 @@ Uinf* user_pgroup_find(int id) {
     for (Uinf& group : groups)
         if (group.uid == id) return &group;
     return nullptr;
+}
+
+int user_pgroup_next_id() {
+    return last_id + (last_id < INT32_MAX);
 }
 
 int default_pgroup() {
@@ -76,6 +92,7 @@ int default_create_invite_pgroup() {
 Uinf* user_pgroup_find_or_create(int id) {
     if (Uinf* group = user_pgroup_find(id)) return group;
     if (unreadable || id < 1 || groups.size() >= max_pgroups) return nullptr;
+    last_id = std::max(last_id, id);
     return &groups.emplace_back(Uinf{.uid = id});
 }
 

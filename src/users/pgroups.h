@@ -16,6 +16,7 @@ void user_pgroups_free();
 
 std::vector<Uinf*> user_permissions_get_list();
 Uinf* user_pgroup_find(int id);
+int user_pgroup_next_id();           // never that of a deleted group, which its users still carry
 int default_pgroup();                // the id of the group for new users; 0 when there is none
 int default_create_invite_pgroup();  // of the group for invited users, else of the default group
 

@@ -60,6 +60,18 @@ TEST_F(People, ANewGroupGivesItsRightsAndTheLastDefaultWins) {
     EXPECT_FALSE(contains(show("cmd=cmd_get_permissions&v1=2.9e"), "pg_default 1"));
 }
 
+TEST_F(People, TheUsersOfADeletedGroupDoNotGetTheRightsOfTheNextNewOne) {
+    save_groups({{"c_name_5", "Trainees"}});
+    ASSERT_TRUE(contains(save("admin_user_modify&uid=2", "r_setuser", {{"permissions", "6"}}), "User details saved"));
+    save_groups({{"c_delete_5", "on"}});
+    server.stop();
+    ASSERT_TRUE(server.start());
+    save_groups({{"c_name_5", "Operators"}, {"c_f_root_5", "on"}});
+    EXPECT_TRUE(contains(group("Operators"), "pg_id 7"));
+    ASSERT_TRUE(bob.login());
+    EXPECT_TRUE(contains(bob.get("cmd=cmd_main_config").body, "You must be an administrator"));
+}
+
 TEST_F(People, WhatCannotBeWrittenIsReportedAndNotInForce) {
     for (const char* blocked : {"permission_groups.tmp/x", "user_fields.dat.tmp/x"})
         std::filesystem::create_directories(server.path(blocked));
