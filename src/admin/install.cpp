@@ -58,8 +58,13 @@ std::optional<std::string> installed_dest() {
         pmsg("Error - can't find [path] in [%s]\n", ini_file().c_str());
         return {};
     }
+    if (!path.starts_with('/')) {  // it would name another directory from wherever we are started
+        pmsg("Error - the path [%s] in [%s] must begin with /\n", path.c_str(), ini_file().c_str());
+        return {};
+    }
     const std::string dest = whole_path(path);
-    if (lib_exists(dest + "/user_fields.dat") || lib_exists(dest + "/parlevosvr") || lib_exists(dest + "/tpl/Original")) return dest;
+    if (lib_exists(dest + "/user_fields.dat") || lib_exists(dest + "/parlevosvr") || lib_exists(dest + "/tpl/Original"))
+        return dest;
     pmsg("Error - there is no installation in [%s], which [%s] names\n", path.c_str(), ini_file().c_str());
     return {};
 }
@@ -84,9 +89,11 @@ void keep_log(install_run& run, const std::string& name) {
 
 void banner(size_t width, const char* build_format_end, const char* title) {
     const std::string dashes(width, '-');
-    pmsg("%s\n %-71s %s\n%s\n%s\n", dashes.c_str(), kalto_build_info().c_str(), build_format_end, title, dashes.c_str());
+    pmsg("%s\n %-71s %s\n%s\n%s\n", dashes.c_str(), kalto_build_info().c_str(), build_format_end, title,
+         dashes.c_str());
     pmsg(" Questions: whoever gave you this distribution\n Help with installing: read.me\n"
-         " The manual: docs/manual/README.md in the installation\n%s\n", dashes.c_str());
+         " The manual: docs/manual/README.md in the installation\n%s\n",
+         dashes.c_str());
 }
 
 bool version_is_valid() {
@@ -129,9 +136,10 @@ bool install_new_already_exists(const std::string& dest) {
 }
 
 std::string ask_dest() {
-    const std::string answer =
-        prompt(default_dest, "Installation path (press enter to accept default)",
-               str_format("All %s server files will be installed to this directory, and it will be created if necessary.\n", product()));
+    const std::string answer = prompt(
+        default_dest, "Installation path (press enter to accept default)",
+        str_format("All %s server files will be installed to this directory, and it will be created if necessary.\n",
+                   product()));
     return equal_nocase(answer, "y") || equal_nocase(answer, "yes") ? default_dest : answer;
 }
 
@@ -139,9 +147,12 @@ std::string find_domain(bool interactive) {
     char host[256] = "";
     std::string domain = gethostname(host, sizeof host - 1) == 0 ? host : "";
     while (interactive && domain.empty() && !feof(stdin))
-        domain = prompt("", "Enter the full domain name for this host (essential)",
-                        str_format("You must supply the full domain name of this machine. This is the name by which anyone using %s "
-                                   "will be able to refer to this machine. It can be an IP address if you prefer.\n", product()));
+        domain = prompt(
+            "", "Enter the full domain name for this host (essential)",
+            str_format(
+                "You must supply the full domain name of this machine. This is the name by which anyone using %s "
+                "will be able to refer to this machine. It can be an IP address if you prefer.\n",
+                product()));
     return domain;
 }
 
@@ -151,7 +162,8 @@ void make_directories(install_run& run) {
     run.check(lib_is_dir(run.in("work")), "making " + run.dest);
     const passwd* nobody = install_is_root() ? getpwnam("nobody") : nullptr;
     for (const std::string& directory : {run.dest, run.in("work")})
-        if (nobody && chown(directory.c_str(), -1, nobody->pw_uid) != 0) imsg("Could not set the group of %s\n", directory.c_str());
+        if (nobody && chown(directory.c_str(), -1, nobody->pw_uid) != 0)
+            imsg("Could not set the group of %s\n", directory.c_str());
 }
 
 void install_new_steps(install_run& run) {
@@ -173,7 +185,8 @@ void install_new_steps(install_run& run) {
 // Without a directory it asks.
 bool install_new(const std::optional<std::string>& directory) {
     const bool interactive = !directory;
-    if (install_is_root() && lib_exists(ini_file())) return install_new_already_exists(install_get_old_dest().value_or(default_dest));
+    if (install_is_root() && lib_exists(ini_file()))
+        return install_new_already_exists(install_get_old_dest().value_or(default_dest));
     banner(75, "", "                          New Installation                               ");
     if (interactive) {
         pmsg("Press <Enter> to accept the default values given in square brackets [].\n");
@@ -185,18 +198,24 @@ bool install_new(const std::optional<std::string>& directory) {
         pmsg("Error - [%s] cannot be the directory of an installation\n", run.dest.c_str());
         return false;
     }
-    if (lib_exists(run.in("users.dat")) || lib_exists(run.in("user_fields.dat"))) return install_new_already_exists(run.dest);
+    if (lib_exists(run.in("users.dat")) || lib_exists(run.in("user_fields.dat")))
+        return install_new_already_exists(run.dest);
     if (!install_is_root()) ini_setini(run.in("parlevosvr.ini"));
     pmsg("\n%s will be installed to [%s]\n\n", product(), run.dest.c_str());
     run.domain = find_domain(interactive);
-    if (interactive) prompt("", str_format("%s is now ready to install. Press <Enter> to continue (x to cancel)", product()), "");
+    if (interactive)
+        prompt("", str_format("%s is now ready to install. Press <Enter> to continue (x to cancel)", product()), "");
 
     install_new_steps(run);
     if (!run.failed.empty()) return report_failures(run, "installation");
     pmsg("\n\nInstallation Complete\n\nHow to manage the server is in %s\n", run.in("Administrator_Help.htm").c_str());
     pmsg("Give your users an address for their questions with the setting support_email\n");
+    imsg("Please go to http://%s:%s/admin now to complete the setup\n", run.domain.c_str(),
+         ini_get_default(setting::port));
+    imsg("If it does not work, see %s/log/error.log for any problems\n", run.dest.c_str());
     keep_log(run, "install.log");
-    install_log_complete_setup_msg(run.domain, run.dest, str_to_int(ini_get_default(setting::port)), str_to_int(ini_get_default(setting::ssl_port)));
+    install_log_complete_setup_msg(run.domain, run.dest, str_to_int(ini_get_default(setting::port)),
+                                   str_to_int(ini_get_default(setting::ssl_port)));
     return install_unix_start_now(run.dest);
 }
 
@@ -211,9 +230,11 @@ bool ask_replace(const std::string& dest) {
          "moved to a backup in the directory old. If you do not, the new ones still go\n"
          "into the subdirectory Original of each, for you to take over later.\n\n"
          "If you have not changed any page, answer yes.\n\n");
-    const bool replace = prompt_yes_no("Replace existing web browser template, help and image files with new ones", true, "");
+    const bool replace =
+        prompt_yes_no("Replace existing web browser template, help and image files with new ones", true, "");
     const std::string notice =
-        "Make a complete backup of " + dest + " before you go on (see read.me). New features may come with default preferences "
+        "Make a complete backup of " + dest +
+        " before you go on (see read.me). New features may come with default preferences "
         "that you do not want. For example, SSL is switched on for new and upgrading Windows clients, which costs processor time "
         "with hundreds of users online; turn off the setting win_default_use_ssl before they upgrade to prevent that. Users of the "
         "Windows client who are not administrators learn of a new client only 10 minutes after this upgrade. What is new is listed "
@@ -252,7 +273,8 @@ bool install_upgrade(std::optional<bool> replace) {
     const bool interactive = !replace;
     banner(74, "-", "                          Upgrade Installation                           ");
     if (interactive && !install_confirm("upgrade")) {
-        const char* instead = "\nWould you rather perform a new installation?\nThis will delete all existing settings in your parlevosvr.ini file.";
+        const char* instead =
+            "\nWould you rather perform a new installation?\nThis will delete all existing settings in your parlevosvr.ini file.";
         return prompt_yes_no(instead, false, "") ? install_new({}) : cancel();
     }
     const std::optional<std::string> dest = installed_dest();
@@ -266,7 +288,8 @@ bool install_upgrade(std::optional<bool> replace) {
     imsg("Upgrade completed\n");
     keep_log(run, "upgrade.log");
     printf("\nUpgrade Completed\n");
-    if (prompt_yes_no(str_format("Do you want to start the %s server now", product()), true, "")) return install_unix_start_now(run.dest);
+    if (prompt_yes_no(str_format("Do you want to start the %s server now", product()), true, ""))
+        return install_unix_start_now(run.dest);
     printf("Use \"%s\" to start the %s server.\n", install_script_name(run.dest, "start").c_str(), product());
     return true;
 }
@@ -295,16 +318,21 @@ bool may_go_on_as_this_user() {
         return true;
     }
     return install_is_root() ||
-           prompt_yes_no(str_format("Warning - should be root to install %s.\nYou can still install and use %s without being root, but if "
-                                    "you do\nthen some features such as using unix system user authentication,\naccepting incoming "
-                                    "email, listening for\nNNTP news on port 119 or having the web interface available\non port 80 will "
-                                    "not work.\nAll features can be configured to listen on higher port numbers, but\nincoming email "
-                                    "will not work unless you have an email server\nthat supports forwarding Parlevo email on to the "
-                                    "appropriate port.\nContinue anyway", product(), product()), false, "");
+           prompt_yes_no(
+               str_format(
+                   "Warning - should be root to install %s.\nYou can still install and use %s without being root, but if "
+                   "you do\nthen some features such as using unix system user authentication,\naccepting incoming "
+                   "email, listening for\nNNTP news on port 119 or having the web interface available\non port 80 will "
+                   "not work.\nAll features can be configured to listen on higher port numbers, but\nincoming email "
+                   "will not work unless you have an email server\nthat supports forwarding Parlevo email on to the "
+                   "appropriate port.\nContinue anyway",
+                   product(), product()),
+               false, "");
 }
 
 bool upgrade_chosen(const std::string& likely_ini) {
-    const std::string answer = prompt(likely_ini, "Specify the location of the .ini file of the server to ugprade\n", "");
+    const std::string answer =
+        prompt(likely_ini, "Specify the location of the .ini file of the server to ugprade\n", "");
     if (!lib_is_file(answer)) {
         pmsg("Can not find ini file %s\n", answer.c_str());
         return !cancel();
@@ -325,10 +353,12 @@ bool install_do() {
     imsg("Installing %s\n", kalto_build_info().c_str());
     if (!may_go_on_as_this_user()) return cancel();
 
-    const std::string likely_ini = !lib_exists(ini_file()) && lib_exists(tollmere_parlevo_ini) ? tollmere_parlevo_ini : ini_file();
+    const std::string likely_ini =
+        !lib_exists(ini_file()) && lib_exists(tollmere_parlevo_ini) ? tollmere_parlevo_ini : ini_file();
     for (;;) {
-        switch (str_to_int(prompt(lib_exists(likely_ini) ? "2" : "1",
-                                  "\nSelect option\n\n1) New Installation\n2) Upgrade Existing Installation\n3) Cancel\n", ""))) {
+        switch (str_to_int(
+            prompt(lib_exists(likely_ini) ? "2" : "1",
+                   "\nSelect option\n\n1) New Installation\n2) Upgrade Existing Installation\n3) Cancel\n", ""))) {
         case 1: return install_new({});
         case 2: return upgrade_chosen(likely_ini);
         case 3: return cancel();
@@ -347,7 +377,8 @@ bool install_do_fast(bool upgrade, bool replace_pages, const std::string& path) 
 
 bool install_uninstall(const std::optional<std::string>& expected) {
     begin_log("../parlevo_uninstall.log");
-    if (!expected && !prompt("no", str_format("Are you sure you want to uninstall %s", product()), "").starts_with('y')) return true;
+    if (!expected && !prompt("no", str_format("Are you sure you want to uninstall %s", product()), "").starts_with('y'))
+        return true;
     const std::optional<std::string> dest = installed_dest();
     if (!dest) return false;
     if (expected && !equal_nocase(whole_path(str_replace(*expected, "\\", "/")), str_replace(*dest, "\\", "/"))) {
@@ -357,7 +388,8 @@ bool install_uninstall(const std::optional<std::string>& expected) {
     imsg("UnInstalling %s %s\n", product(), kalto_program_version());
     if (install_server_runs(*dest)) install_stop_kalto();
     install_startup_remove(*dest);
-    const bool with_directory = expected || prompt_yes_no(str_format("OK to remove directory \"%s\"", dest->c_str()), true, "");
+    const bool with_directory =
+        expected || prompt_yes_no(str_format("OK to remove directory \"%s\"", dest->c_str()), true, "");
     if ((with_directory && !delete_tree(*dest)) || (!mem_remove(ini_file()) && lib_exists(ini_file()))) {
         pmsg("Not all of %s and %s could be removed\n", dest->c_str(), ini_file().c_str());
         return false;

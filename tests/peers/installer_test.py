@@ -1,12 +1,18 @@
 """The distribution is made, installed, upgraded and removed: by an ordinary user, and by root over a private /etc."""
 import shutil
 import subprocess
+import sys
 import tempfile
+import unittest
 import urllib.request
 from pathlib import Path
+from types import SimpleNamespace
 
 from peers import TREE, PeerTest, eventually, listens, main
-from installation import BUILD
+from installation import BUILD, PASSWORD
+
+sys.path.append(str(TREE / "tests/browser"))
+import chromium
 
 USER = 4242
 PORT = 8132
@@ -99,6 +105,55 @@ class Installer(PeerTest):
         self.assertFalse(self.site.exists() or listens(PORT))
         self.assertEqual(list((self.home / "etc").iterdir()), [])
 
+    # Only here do the pages come out of the archive, and with the words that a new settings file replaces.
+    @unittest.skipUnless(chromium.PROGRAM, "it needs the package chromium-headless-shell")
+    def test_an_installed_site_works_in_a_browser(self):
+        from harness import Visitor
+        self.install()
+        ann = Visitor(SimpleNamespace(url=f"http://127.0.0.1:{PORT}"), 1280)
+        self.addCleanup(ann.driver.close)
+        ann.open()
+        ann.follow("Create an account")
+        ann.fill({"User name": "ann", "Display name": "Ann", "Password": PASSWORD, "The password again": PASSWORD,
+                  "E-mail address": "ann@test.example"})
+        ann.follow("Create the account")
+        ann.log_in("ann")
+        ann.menu.see("Contacts")
+        ann.go("Messages")
+        ann.follow("New message")
+        ann.fill({"To": "ann", "Subject": "A note", "Message": "Order the timber."})
+        ann.follow("Send")
+        ann.go("Messages")
+        ann.follow("A note")
+        ann.see("Order the timber.")
+        ann.shot("message")
+
+        ann.go("Discussions")
+        ann.follow("New discussion")
+        ann.fill({"Name": "Workshop"})
+        ann.follow("Create the discussion")
+        ann.go("Discussions")
+        ann.follow("Workshop")
+        ann.follow("New article")
+        ann.fill({"Subject": "Shelves", "Text": "The oak has come."})
+        ann.follow("Post")
+        ann.shot("article")
+        ann.go("Discussions")
+        ann.follow("Search articles")
+        ann.fill({"search_string": "oak"})
+        eventually(lambda: ann.follow("Search") or "1 to 1 of 1" in ann.text(), "the article is not indexed")
+        ann.shot("found")
+
+        ann.go("Help")
+        ann.fill({"Search the help": "forum"})
+        ann.follow("Search")
+        ann.follow("Discussion groups")
+        ann.see("offers New discussion")
+        ann.shot("help")
+        for command in ("cmd_get_permissions", "cmd_ugroup_search", "cmd_new_ugroup"):  # groups of other kinds
+            ann.command("cmd=" + command)
+            self.assertNotRegex(ann.script("return document.body.textContent"), "(this|the|default|their) discussion")
+
     def test_installing_into_the_distribution_empties_nothing(self):
         sizes = {file.name: file.stat().st_size for file in self.dist.iterdir()}
         self.install(self.dist)
@@ -108,8 +163,9 @@ class Installer(PeerTest):
 
     def test_nothing_is_removed_or_upgraded_on_a_guess(self):
         (self.home / "elsewhere.ini").write_text(f"path {self.home}\n")
+        (self.home / "relative.ini").write_text("path .\n")
         before = set(self.dist.iterdir())
-        for options in ([], ["-ini", self.home / "elsewhere.ini"]):
+        for options in ([], ["-ini", self.home / "elsewhere.ini"], ["-ini", self.home / "relative.ini"]):
             self.assertIn("Error", self.run_program(*options, "-uninstall", answers="y\ny\n", status=1))
         self.run_program("-fastinstall", "1", "1", self.home / "missing.ini", status=1)
         self.assertEqual(set(self.dist.iterdir()) - {self.dist / "upgrade.log"}, before)
