@@ -95,7 +95,7 @@ constexpr pref_row user_prefs[] = {
     {54, "auto_del_trash_time", number, both, "7", lang_mark("Days to keep messages in the trash"),
      lang_mark("Counts only while the trash is emptied of old messages.")},
     {55, "ugroup_no_self_messages", flag, both, "false", lang_mark("Never receive user group messages you send"),
-     lang_mark("You get no copy of what you write to a group that you are in.")},
+     lang_mark("You get no copy of what you write to a user group that you are in.")},
     {56, "talk_transcripts", flag, both, "true", lang_mark("Keep transcripts of private conversations"),
      lang_mark("When a conversation ends you get its lines as a message.")},
     {57, "chat_transcripts", flag, both, "true", lang_mark("Keep transcripts of chat rooms"),

@@ -106,10 +106,10 @@ class Console(BrowserTest):
 
         open_section(admin, "User groups")
         admin.follow("New user group")
-        admin.fill({"Name of the group": "Crew"})
+        admin.fill({"Name of the user group": "Crew"})
         admin.follow("Add people")
         admin.fill({"Ann": True})
-        admin.follow("Add to the group")
+        admin.follow("Add to the user group")
         admin.shot("user-group")
         open_section(admin, "User groups")
         admin.see("Crew")

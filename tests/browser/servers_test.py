@@ -126,16 +126,16 @@ class ThreeServers(BrowserTest):
         bob.go("People")
         bob.follow("User groups")
         bob.follow("New user group")
-        bob.fill({"Name of the group": "Sales"})
+        bob.fill({"Name of the user group": "Sales"})
         bob.follow("Add people")
         bob.fill({"Ann": True})
-        bob.follow("Add to the group")
+        bob.follow("Add to the user group")
         bob.follow("Show the rights")
-        bob.fill({"Finds the group": True, "May write to the group": True})  # of new members
+        bob.fill({"Finds it in a search": True, "May write to it": True})  # of new members
         bob.follow("Save")
         bob.follow("Add people")
         bob.fill({"Cid": True})
-        bob.follow("Add to the group")
+        bob.follow("Add to the user group")
         bob.shot("user-group")
 
         cid.go("People")

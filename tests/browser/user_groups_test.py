@@ -13,7 +13,7 @@ class UserGroups(BrowserTest):
         ann.shot("new")
         ann.follow("Add people")
         ann.fill({"Bob": True})
-        ann.follow("Add to the group")
+        ann.follow("Add to the user group")
         ann.see("The user group has been saved")
         ann.shot("members")
         ann.follow("Show the rights")
