@@ -1,6 +1,7 @@
 // What a chat room costs.
 // A line to 500 listening desktop clients, beside a channel of 500 on ngIRCd: the time until the last has it. Aim: no
 // slower. A browser's poll that finds nothing new, beside nginx serving that answer as a file. Aim: 0.8 of its rate.
+// A message to a user group of 10,000. Aim: it holds up other requests for at most 20 ms.
 #include <sys/epoll.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -14,6 +15,8 @@
 #include "nginx.h"
 #include "support/group_fixture.h"
 #include "support/test_user.h"
+#include "user_groups/ugroup.h"
+#include "waiting.h"
 
 namespace {
 
@@ -140,6 +143,34 @@ void compare_polls(const test_server& server) {
                 we.per_second, we.server_us, they.per_second, they.server_us, we.per_second / they.per_second);
 }
 
+// The sender owns the group; with the default member and the others it is as large as one can be.
+void write_to_a_full_user_group(const std::string& settings) {
+    constexpr int users = ugroup_max_members - 1, send_rounds = 3;
+    test_server server(settings);
+    write_many_users(server.path("users.dat"), users);
+    server.write("work/reminders.dat", std::string_view("\0\0\0\1", 4));  // or it is gathered meanwhile
+    test_user sender(server, many_users_name(1), desktop_client);
+    sender.password = many_users_password;
+    if (!server.start() || !sender.login()) throw std::runtime_error("the start failed: " + server.console());
+    const auto expect_success = [](const http_reply& reply) {
+        if (!reply.body.starts_with("result success")) throw std::runtime_error(reply.body.substr(0, 500));
+    };
+    constexpr int rows_per_save = 5000;  // a request cannot have a field for each
+    for (int uid = 1; uid <= users;) {
+        form_fields fields{{"ugid", uid == 1 ? "0" : "1"}, {"ugroup_name", "Everybody"}};
+        for (const int last = std::min(uid + rows_per_save, users); uid <= last; uid++)
+            fields.emplace_back("mv_" + std::to_string(uid),
+                                "1:" + std::to_string(uid) + ":010100000:" + many_users_name(uid));
+        expect_success(sender.send("cmd_ugroup_save", fields));
+    }
+    const form_fields message{
+        {"to_hid", "1"}, {"to_uid", "1"}, {"to_group", "1"}, {"to_display", "Everybody"}, {"message", "To all"}};
+    const waiting_times times =
+        measure_waiting(server, send_rounds, [&] { expect_success(sender.send("u_send_message", message)); });
+    std::printf("a message to a user group of %d:  answer %.0f ms (cpu %.0f)  slowest other request %.1f ms\n", users,
+                times.answer_ms, times.server_ms, times.slowest_other_ms);
+}
+
 }  // namespace
 
 int main() try {
@@ -149,7 +180,10 @@ int main() try {
     files.rlim_cur = std::min<rlim_t>(files.rlim_max, 4096);
     setrlimit(RLIMIT_NOFILE, &files);
 
-    test_server server(std::string("log_info ") + ini_get_default(setting::log_info));  // not flushed
+    const std::string settings = std::string("log_info ") + ini_get_default(setting::log_info) + "\n";  // not flushed
+    write_to_a_full_user_group(settings);
+
+    test_server server(settings);
     write_many_users(server.path("users.dat"), listeners + 2);
     write_groups(server.dir(), {test_group(1, " Hall", {group_flag::defaultpost})});
     if (!server.start()) throw std::runtime_error("the server did not start: " + server.console());

@@ -12,6 +12,7 @@
 #include "discussions/member_rights.h"
 #include "hosts/host_request.h"
 #include "hosts/hosts.h"
+#include "hosts/must_tell.h"
 #include "user_groups/ugroup_rights.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
@@ -28,12 +29,15 @@
 
 namespace {
 
+constexpr int max_told_at_once = 50;  // users of other servers, each over a connection of its own; the rest is queued
+
 struct invitation {
     int id;
     int room_hid, gid;
     std::string title;
     talk_party inviter;
     std::string ugroup_name;  // when it is for the members of one
+    int told_elsewhere = 0;
 };
 
 user_result refused(std::string reason) {
@@ -61,25 +65,26 @@ user_result cmd_chat_invite_user_local(const invitation& to, int uid) {
     return refused(lang_get("Recipient already has a request waiting\n"));
 }
 
-user_result cmd_chat_invite_user(const invitation& to, int hid, int uid) {
+user_result cmd_chat_invite_user(invitation& to, int hid, int uid) {
     if (online_find(to.gid, hid, uid)) return refused(lang_get("That recipient is already present"));
     if (!member_can_read(to.gid, hid, uid)) return refused(lang_get("That recipient is not allowed in this chat room"));
     if (hid == host_id()) return cmd_chat_invite_user_local(to, uid);
     if (!hosts_exists(hid)) return refused(lang_get("recipient is not online"));
-    hosts_tell(hid, "chat_invite",
-               sform_fields({{"tid", to.id},
-                             {"gid", to.gid},
-                             {"from_hid", to.inviter.hid},
-                             {"from_uid", to.inviter.uid},
-                             {"to_uid", uid},
-                             {"from_display", to.inviter.display},
-                             {"to_display", to.ugroup_name},
-                             {"group_display", to.title}}));
+    const std::string fields = sform_fields({{"tid", to.id},
+                                             {"gid", to.gid},
+                                             {"from_hid", to.inviter.hid},
+                                             {"from_uid", to.inviter.uid},
+                                             {"to_uid", uid},
+                                             {"from_display", to.inviter.display},
+                                             {"to_display", to.ugroup_name},
+                                             {"group_display", to.title}});
+    if (++to.told_elsewhere > max_told_at_once) return {.ok = hosts_must_tell(hid, "chat_invite", fields)};
+    hosts_tell(hid, "chat_invite", fields);
     return {.ok = true};
 }
 
 // The members of another server's user group are not known here.
-user_result invite_ugroup(invitation to, int hid, int ugid) {
+user_result invite_ugroup(invitation& to, int hid, int ugid) {
     const talk_party& from = to.inviter;
     if (hid != host_id() || !ugroup_can_send_to(ugid, from.hid, from.uid))
         return refused(lang_get("You are not allowed to send to that user group"));
@@ -142,11 +147,11 @@ const host_command_table host_commands{
 
 user_result cmd_chat_invite2(int gid, int hid, int id, bool is_ugroup) {
     if (std::string refusal = group_check2(gid, lang_get("chat room"), true); !refusal.empty()) return refused(refusal);
-    const invitation to{talk_next_id(),
-                        host_id(),
-                        gid,
-                        group_just_title(host_id(), gid),
-                        {cur.user.hid, cur.user.uid, cur.user.display}};
+    invitation to{talk_next_id(),
+                  host_id(),
+                  gid,
+                  group_just_title(host_id(), gid),
+                  {cur.user.hid, cur.user.uid, cur.user.display}};
     if (is_ugroup) return invite_ugroup(to, hid, id);
     const user_result result = cmd_chat_invite_user(to, hid, id);
     if (result.ok) return {true, lang_get("Invitation sent")};

@@ -9,6 +9,7 @@
 #include "base/lib_text.h"
 #include "conversation/cmd_ugroup.h"
 #include "core/ini.h"
+#include "user_groups/ugroup_rights.h"
 #include "user_groups/ugroup_search.h"
 #include "user_groups/ugroup_sync.h"
 #include "users/friends.h"
@@ -44,10 +45,15 @@ void cmd_ugroup_list(chan&) {
     tpl_show2("ugroup_list.htm");
 }
 
-// The group hears first, since it is its list that decides what he receives. One that has gone cannot object.
+// The group has gone, or has dropped him without a word, as a private one does.
+bool is_stale(const friend_entry& group) {
+    return group.hid == host_id() && !ugroup_is_member(group.uid, cur.user.hid, cur.user.uid, false);
+}
+
+// The group hears first, since it is its list that decides what he receives.
 bool choose(const friend_entry& group, uint32_t flags) {
-    const bool has_gone = group.hid == host_id() && !ugroup_get(group.uid);
-    return (has_gone || ugroup_member_set(group.hid, group.uid, cur.user.display, cur.user.hid, cur.user.uid, flags)) &&
+    return (is_stale(group) ||
+            ugroup_member_set(group.hid, group.uid, cur.user.display, cur.user.hid, cur.user.uid, flags)) &&
            user_ugroup_set(cur.user.uid, group.hid, group.uid, flags, group.display);
 }
 
@@ -71,7 +77,7 @@ void cmd_ugroup_list_save(chan& c) {
 // "" when he has joined.
 std::string join(int hid, int ugid) {
     const std::optional<friend_entry> listed = user_ugroup_find(cur.user.uid, hid, ugid);
-    if (listed && (listed->flags & (umember_flag::can_find | umember_flag::can_see)))
+    if (listed && !is_stale(*listed) && (listed->flags & (umember_flag::can_find | umember_flag::can_see)))
         return choose(*listed, listed->flags | umember_flag::can_see) ? "" : outcome_not_saved().text;
     if (hid != host_id()) return lang_get("Can't join non-local user groups");
 

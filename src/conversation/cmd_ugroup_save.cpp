@@ -224,25 +224,28 @@ std::optional<ugroup_edit> begin_edit(chan& c, bool admin) {
 
 // ---- What follows the save
 
-void pick_members(chan& c, const ugroup& group, bool among_friends, bool admin) {
+// These two give the name as the form has it: whoever saves may be a stranger, who is not to learn the stored one.
+
+void pick_members(chan& c, int ugid, bool among_friends, bool admin) {
     tpl_set("add_umembers", "true");
     tpl_set("add_either_members", "true");
-    tpl_set_int("ugid", group.ugid);
-    tpl_set("group_title", group.name);
-    tpl_set("group_name", group.name);
+    tpl_set_int("ugid", ugid);
+    tpl_set("group_title", form_find("ugroup_name"));
+    tpl_set("group_name", form_find("ugroup_name"));
     if (among_friends) return cmd_search_friends(c);
     r_search_user(c, true, admin);
 }
 
-void answer_save(chan& c, const ugroup& group, const std::string& action, bool admin) {
+void answer_save(chan& c, int ugid, const std::string& action, bool admin) {
     if (action == "cmd_ugroup_add_others" || action == "cmd_ugroup_add_friends")
-        pick_members(c, group, action == "cmd_ugroup_add_friends", admin);
-    else if (!ugroup_get(group.ugid))
-        cmd_ugroup_message(c, true, admin, lang_stringf("User Group %s has been deleted", group.name.c_str()));
+        pick_members(c, ugid, action == "cmd_ugroup_add_friends", admin);
+    else if (!ugroup_get(ugid))
+        cmd_ugroup_message(c, true, admin,
+                           lang_stringf("User Group %s has been deleted", form_find("ugroup_name").c_str()));
     else if (cur.is_zelvik_client)
-        cmd_okf(true, "%d", group.ugid);
+        cmd_okf(true, "%d", ugid);
     else
-        cmd_ugroup_show(c, group.ugid, true, admin);
+        cmd_ugroup_show(c, ugid, true, admin);
 }
 
 const command_table commands{
@@ -260,8 +263,9 @@ void cmd_ugroup_save(chan& c, bool admin) {
     if (refusal.empty() && action == "cmd_ugroup_delete" && edit->manages && !ugroup_delete(edit->group.ugid))
         refusal = outcome_not_saved().text;
     if (refusal.empty())
-        return cmd_change_in_turns(c, ugroup_work_queue,
-                                   [&c, group = edit->group, action, admin] { answer_save(c, group, action, admin); });
+        return cmd_change_in_turns(c, ugroup_work_queue, [&c, ugid = edit->group.ugid, action, admin] {
+            answer_save(c, ugid, action, admin);
+        });
 
     turns_begin(ugroup_work_queue);
     if (cur.is_zelvik_client) return cmd_ok(false, refusal);

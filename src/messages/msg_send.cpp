@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <memory>
+#include <set>
+#include <utility>
 
+#include "base/emsg.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
@@ -137,7 +140,11 @@ struct send_run {
     size_t next_target = 0;
     int chan_id = 0;  // of the request that is parked for the answers of other servers, while it is
     int asked = 0;    // how many of those
+
+    bool has_served_all() const { return next_target == targets.size(); }
 };
+
+std::set<std::shared_ptr<send_run>> between_turns;
 
 bool wants_no_own_copy(const umessage_parameters& request, const umsg_recipient& member) {
     return member.hid == request.from_hid && member.uid == request.from_uid && member.hid == host_id() &&
@@ -238,6 +245,8 @@ constexpr int every_target = -1;  // for whom the time-out answers
 
 void await_answers(chan& c, const std::shared_ptr<send_run>& run) {
     wait_park(c, ini_get_time(setting::remote_server_timeout), every_target, "", [&c, run](const wait_answer& answer) {
+        // The time-out is for other servers: a long send here takes as long as it takes.
+        if (answer.arg == every_target && !run->has_served_all()) return await_answers(c, run);
         for (int n = 0; send_target & each : run->targets)
             if ((answer.arg == n++ || answer.arg == every_target) && !each.result)
                 each.result = result_of_answer(answer);
@@ -263,7 +272,7 @@ std::shared_ptr<send_run> begin_run(umessage_parameters request, std::span<const
 bool deliver_some(const std::shared_ptr<send_run>& run, const turn& time) {
     const lang_scope language(run->language);
     umsg_deliver_log_only1(true, run->next_target > 0);
-    while (run->next_target < run->targets.size()) {
+    while (!run->has_served_all()) {
         const int n = int(run->next_target++);
         send_target& target = run->targets[n];
         if (target.result) continue;
@@ -272,13 +281,33 @@ bool deliver_some(const std::shared_ptr<send_run>& run, const turn& time) {
         if (time.is_over()) break;
     }
     umsg_deliver_log_only1(false);
-    return run->next_target < run->targets.size();
+    if (run->has_served_all())
+        between_turns.erase(run);
+    else
+        between_turns.insert(run);
+    return !run->has_served_all();
+}
+
+// With nobody left to answer, `done` will not run. The sender is to find the message among those that he has sent, or
+// he would send it again.
+void end_without_answer(send_run& run) {
+    run.chan_id = 0;
+    if (run.request.from_hid != host_id()) return;
+    for (send_target& each : run.targets)
+        if (!each.result) each.result = umessage_result{delivery::offline};
+    const send_outcome outcome = outcome_of(run);
+    if (!outcome.reached.empty() && !umsg_keep_sent_copy(run.request, outcome.reached))
+        wmsg("User %d has no copy of a message that he has sent\n", run.request.from_uid);
 }
 
 void deliver_and_answer(chan& c, const std::shared_ptr<send_run>& run) {
-    cmd_change_in_turns(
-        c, [run](const turn& time) { return deliver_some(run, time); },
-        [run] { run->done(run->request, outcome_of(*run)); });
+    const auto work = [run, asker = wait_ticket_for(c.id)](const turn& time) {
+        const bool is_parked = run->next_target > 0;
+        if (deliver_some(run, time)) return true;
+        if (is_parked && !wait_ticket_holder(asker)) end_without_answer(*run);
+        return false;
+    };
+    cmd_change_in_turns(c, work, [run] { run->done(run->request, outcome_of(*run)); });
 }
 
 // ---- From another server
@@ -365,7 +394,11 @@ void cmd_deliver_messages(chan& c, umessage_parameters request, std::span<const 
     await_answers(c, run);  // before anybody is asked, since an answer may come at once
     turns_begin([run](const turn& time) {
         if (deliver_some(run, time)) return true;
-        if (run->chan_id && is_complete(*run)) wait_command_results(run->chan_id, every_target, false, false, "");
+        if (!run->chan_id) return false;  // the last answer has come at once
+        if (!wait_ticket_holder(wait_ticket_for(run->chan_id)))
+            end_without_answer(*run);
+        else if (is_complete(*run))
+            wait_command_results(run->chan_id, every_target, false, false, "");
         return false;
     });
 }
@@ -377,6 +410,14 @@ turn_work umsg_delivery_work(umessage_parameters request, std::span<const umsg_r
         run->done(run->request, outcome_of(*run));
         return false;
     };
+}
+
+void umsg_finish_sends() {
+    for (const std::shared_ptr<send_run>& run : std::exchange(between_turns, {})) {
+        run->chan_id = 0;  // what is left for other servers is queued
+        deliver_some(run, turn());
+        end_without_answer(*run);
+    }
 }
 
 void cmd_send_icq_message_cb(int chan_id, int delivery_id, bool success, std::string_view text) {

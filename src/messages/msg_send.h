@@ -35,6 +35,7 @@ void cmd_deliver_messages(chan& c, umessage_parameters request, std::span<const 
                           send_done done);
 // The same as work whose last turn calls `done`. Nothing is waited for: what goes to other servers is queued.
 turn_work umsg_delivery_work(umessage_parameters request, std::span<const umsg_recipient> recipients, send_done done);
+void umsg_finish_sends();  // at shutdown: those who have not had their turn get their copy
 void cmd_send_icq_message_cb(int chan_id, int delivery_id, bool success, std::string_view text);
 
 // Stores the sender's own copy of what has reached these recipients, with the files if he keeps those.

@@ -40,6 +40,7 @@
 #include "mail_news/nntp_server.h"
 #include "mail_news/pull.h"
 #include "mail_news/smtp_words.h"
+#include "messages/msg_send.h"
 #include "messages/reminder.h"
 #include "messages/umsg_summary.h"
 #include "shell/main_frame.h"
@@ -73,6 +74,7 @@ namespace {
 void free_before_channels() {
     ugroup_work_queue(turn());
     reminder_exit();
+    umsg_finish_sends();
     gethostbyname_free();
     gethostbyname_cache_free_all();
     changes_free();

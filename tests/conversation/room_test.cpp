@@ -285,6 +285,13 @@ TEST_F(Room, AnInvitationToAUserGroupCountsThoseWhomItReaches) {
     EXPECT_HAS(invite(bob, "1"), "Invited 1 online user\r");
     EXPECT_HAS(invite(bob, "2"), "You are not allowed to send to that user group") << "the id is another server's";
     EXPECT_HAS(invite(cid, "1"), "You are not allowed to send to that user group");
+
+    form_fields far{{"ugid", "1"}, {"ugroup_name", "Sales"}};
+    for (int uid = 1; uid <= 52; uid++)
+        far.emplace_back("mv_" + std::to_string(uid), "2:" + std::to_string(uid) + ":010000000:Far");
+    bob.send("cmd_ugroup_save", far);
+    EXPECT_HAS(invite(bob, "1"), "Invited 53 online users");
+    EXPECT_EQ(count_of(server.read("work/host_tell_2.dat"), "chat_invite"), 2) << "not a connection for each";
 }
 
 TEST_F(Room, ItsFormMakesOnlyRoomsAndItsCommandsLeaveDiscussionsAlone) {

@@ -1,6 +1,10 @@
-// What becomes of talks, and of a run of transcripts, as time passes.
+// What becomes of talks, of listeners and of a run of transcripts as time passes.
+#include <sys/socket.h>
+
 #include "conversation/cmd_talk_start.h"
+#include "conversation/listener.h"
 #include "conversation/talk.h"
+#include "core/chan.h"
 #include "core/vars.h"
 #include "discussions/group.h"
 #include "discussions/item_post.h"
@@ -70,6 +74,23 @@ TEST_F(TalkTimers, SupportGoesRoundTheMembersWhoAreFree) {
         EXPECT_EQ(pick(member_pick::in_rotation), last % 3 + 1);
     for (const int uid : {ann, bob, carl}) user_logout2(1, uid);
     EXPECT_FALSE(pick(member_pick::in_rotation));
+}
+
+// No loop runs here, so all that is pushed stays queued.
+TEST_F(TalkTimers, AListenerIsDroppedWhenMuchWaitsAndNothingHasMoved) {
+    chan& c = *chan_new(chan_class::accepted);
+    chan_set_socket(c, socket(AF_UNIX, SOCK_STREAM, 0));
+    chan_add(c);
+    const auto stays_after_push = [&](int seconds) {
+        pass(seconds);
+        listener_push(c, std::string(40'000, 'x'));
+        return c.is_open();
+    };
+    EXPECT_TRUE(stays_after_push(3600)) << "little is waiting";
+    c.last_write = now;
+    for (int n = 0; n < 10; n++) EXPECT_TRUE(stays_after_push(2)) << "he is slow";
+    EXPECT_FALSE(stays_after_push(1));
+    chan_exit();
 }
 
 TEST_F(TalkTimers, ARunOfTranscriptsGoesInTurnsAndReachesEachUserOnce) {

@@ -68,6 +68,8 @@ TEST_F(UserGroups, AreChangedByMembersAndStrangersOnlyAsTheirRightsSay) {
     EXPECT_HAS(dan.send("cmd_ugroup_join", {{"hid", "1"}, {"ugid", "1"}}).body, "Not allowed to join user group (1)");
     EXPECT_LACKS(dan.send("cmd_get_ugroup", {{"ugid", "1"}}).body, "Sales");
     EXPECT_LACKS(dan.send("cmd_ugroup_search").body, "Sales");
+    EXPECT_LACKS(dan.send("cmd_ugroup_save", {{"ugid", "1"}, {"cmd_ugroup_save", "cmd_ugroup_add_others"}}).body,
+                 "Sales");
     EXPECT_HAS(cid.send("get_ugroup_members", {{"ugid", "1"}}).body, "aren't allowed to view the members");
     EXPECT_LACKS(bob.send("cmd_get_ugroup", {{"ugid", "1"}}).body, "U3");
     EXPECT_HAS(write(bob, "Hello"), "allowed to send to the user group");
@@ -85,6 +87,15 @@ TEST_F(UserGroups, StayPersonalWhoeverElseSavesThem) {
     for (test_user* other : {&ann, &cid, &dan}) save(*other, 1, "Family", {});
     EXPECT_EQ(file_of(cid), "");
     EXPECT_HAS(cid.send("cmd_get_ugroup", {{"ugid", "1"}}).body, "You aren't allowed to view that user group");
+}
+
+TEST_F(UserGroups, CanBeHiddenByOneWhomTheyHaveDroppedSilently) {
+    save(bob, 0, "Family", {});
+    ASSERT_TRUE(contains(ann.send("cmd_ugroup_join", {{"hid", "1"}, {"ugid", "1"}}).body, "Family"));
+    save(bob, 1, "Family", {"1:100000000"});
+    const form_fields row{{"c_i_1", "x"}, {"c_hid_1", "1"}, {"c_ugid_1", "1"}, {"c_delete_1", "on"}};
+    EXPECT_HAS(ann.send("cmd_ugroup_list_save", row).body, "No user groups");
+    EXPECT_LACKS(members(), "Ann");
 }
 
 TEST_F(UserGroups, AreFoundJoinedAndReceivedFromByChoice) {
