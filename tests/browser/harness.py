@@ -209,10 +209,13 @@ class Visitor(Page):
         """As click, and waits for the next page: for when the old one could be taken for it."""
         self._next_page(lambda: self.click(text, confirm))
 
+    def visit(self, address):
+        """As a link on the page that he works on would."""
+        self._next_page(lambda: self.script("location.assign(arguments[0])", address))
+
     def command(self, query):
         """Opens "cmd=..." in the frame, for a page that no link leads to."""
-        address = f"/parlevo?tok={self.token()}&{query}"
-        self._next_page(lambda: self.script("location.assign(arguments[0])", address))
+        self.visit(f"/parlevo?tok={self.token()}&{query}")
 
     def shot(self, name):
         folder = BUILD / "screenshots"
