@@ -85,6 +85,23 @@
     sendInPlace(event.target, event.submitter);
   });
 
+  // ---- A report is plain text, from which no link would lead back: so it is shown below its row
+
+  async function showReport(link) {
+    const reply = await fetch(link.href, { cache: "no-store" }).catch(() => null);
+    if (!reply?.headers.get("Content-Type")?.startsWith("text/plain")) return location.assign(link.href);
+    const report = Object.assign(document.createElement("pre"), { className: "report", tabIndex: 0, textContent: await reply.text() });
+    for (const old of all(".report")) old.remove();
+    link.closest(".choice").after(report);
+    report.scrollIntoView({ block: "nearest" });
+  }
+
+  document.addEventListener("click", (event) => {
+    if (!event.target.matches("[data-report]") || event.ctrlKey || event.metaKey) return;
+    event.preventDefault();
+    showReport(event.target);
+  });
+
   document.addEventListener("input", ({ target }) => {
     if (target.closest(".filter")) return applyFilter();
     for (const note of all(".pinned .note.good")) note.remove();

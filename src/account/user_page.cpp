@@ -76,7 +76,7 @@ std::string program_in_use(const Uinf& user, int state) {
     const loggedin_entry* session = loggedin_user_find(user.hid, user.uid);
     if (!session || state == presence_offline || ini_get_int(setting::show_using) == 0) return "";
     if (session->client_version == 0) return lang_get("Web browser");
-    return lang_stringf("Desktop program %s", lib_int_to_version(session->client_version).c_str());
+    return lang_stringf("Desktop client %s", lib_int_to_version(session->client_version).c_str());
 }
 
 std::vector<detail> details_of(const Uinf& user, int state) {

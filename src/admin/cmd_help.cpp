@@ -4,6 +4,7 @@
 
 #include "admin/help_search.h"
 #include "base/dir.h"
+#include "base/dlib.h"
 #include "base/emsg.h"
 #include "base/lib_encode.h"
 #include "base/lib_file.h"
@@ -55,6 +56,7 @@ void download_rows() {
         tpl_set("im_platform", platform);
         tpl_set("im_name", name);
         tpl_set("im_href", "/files/" + name);
+        tpl_set_if("im_missing", !lib_is_file(file_root(name)), "true");
         tpl_show_cb();
     };
     row("Windows", "im.exe");

@@ -26,7 +26,7 @@ class Jabber(BrowserTest):
         bob.fill({"ICQ Number": "12345", "ICQ Password": "swordfish"})
         bob.follow("Save")
         save(bob, "jabber")
-        bob.find("#gateways .tag")  # its status
+        bob.find("#gateways + fieldset .tag")  # its status
         self.assertEqual((bob.value("ICQ Number"), bob.value("ICQ Password")), ("12345", ""))
         self.assertIn("|12345|swordfish|", self.server.read("work/tu.dat"))
 

@@ -63,23 +63,23 @@ class Tour(BrowserTest):
         def do(person, cmd, **fields):
             self.server.post(tok=person.token(), cmd=cmd, **fields)
 
-        do(ann, "r_newgroup", title="Workshop", intro="Tools, timber and what we build.", isratings="on")
-        do(ann, "r_newchat", title="Kitchen", intro="For a word over coffee.")
+        do(ann, "r_newgroup", title="Workshop", intro="Tools, timber and what we build.", isratings="on", defaultpost="on")
+        do(ann, "r_newchat", title="Kitchen", intro="For a word over coffee.", defaultpost="on")
         for one, other, name in ((ann, bob, "bob"), (bob, ann, "ann")):
             do(one, "u_friends_add", user=name)
             do(one, "u_send_message", to=name, message="Have you seen the drawings?")
-        do(bob, "cmd_sub", hid=1, gid=1)
+        do(bob, "cmd_subscribe_groups", c_i_1="on", c_hid_1=1, c_gid_1=1, c_i_2="on", c_hid_2=1, c_gid_2=2)
         do(bob, "r_post", gid=1, subject="The new shelves", message="The drawings are ready.")
         do(ann, "r_post", gid=1, item=1, subject="Re:The new shelves", message="Make the middle one deeper.")
 
     def walk(self, visitor, each_page=lambda kind: None):
         """From the page that is open, to one page of each kind. Returns their kinds."""
-        is_framed = bool(visitor.menu.script("return document.querySelector('.stage')"))
+        is_framed = visitor.menu.script("return Boolean(document.querySelector('.stage'))")
         due, faults = {}, []
 
         def note_links(origin):
             for address in visitor.menu.script(LINKS) + visitor.script(LINKS):
-                leaves = "logout" in address or "guest" in address or (is_framed and address == "/")
+                leaves = any(word in address for word in ("logout", "guest", "cmd_login")) or (is_framed and address == "/")
                 if not leaves and kind_of(address) not in due:
                     due[kind_of(address)] = (address, origin)
 
@@ -97,5 +97,5 @@ class Tour(BrowserTest):
                 found = [str(fault)]
             faults += [f"{kind} (from {origin}): {fault}" for fault in found]
             note_links(kind)
-        self.assertFalse(faults, "\n" + "\n".join(faults))
+        assert not faults, "\n".join(faults)
         return list(due)
