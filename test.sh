@@ -8,6 +8,7 @@ need_packages $build_packages $test_packages
 need_packages $browser_packages || echo "Going on without a browser: the tests that need one will be skipped." >&2
 need_packages $peer_client_packages && tests/peers/fetch.sh ||
     echo "Going on without other people's servers: the tests that need them will be skipped." >&2
+[ "${CI:-}" != true ] || need_packages $wine_packages
 
 for preset in release debug; do
     cmake --preset $preset --log-level=WARNING >/dev/null

@@ -1,12 +1,14 @@
 # packages.sh: what the machine needs, and how it gets it. Read by run.sh, test.sh and bench/run.sh.
 
 build_packages="g++ cmake ninja-build libssl-dev libcrypt-dev libiksemel-dev"
-test_packages="libgtest-dev python3 curl openssl procps util-linux mount"
+test_packages="libgtest-dev zlib1g-dev python3 curl openssl procps util-linux mount"
 browser_packages="chromium-headless-shell fonts-dejavu-core"
 # For tests/peers/. The servers are only unpacked (tests/peers/fetch.sh): installed, they would bring users and
 # services of their own, and each mail server would push out the machine's.
 peer_client_packages="iproute2 suck slrnpull tin tshark"
 peer_unpacked_packages="inn2 inn2-inews postfix dovecot-core dovecot-pop3d libpython3.11-testsuite prosody lua5.4"
+# For running a download of the desktop client. They take 700 MB, so only CI installs them by itself.
+wine_packages="wine wine64 clang lld llvm"
 
 # need_packages NAME...: installs those that are missing; says what to do and fails when it cannot.
 need_packages() {

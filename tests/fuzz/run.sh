@@ -13,7 +13,7 @@ name=$1
 seconds=${2:-60}
 
 . tools/packages.sh
-need_packages $build_packages clang libclang-rt-dev
+need_packages $build_packages clang libclang-rt-dev zlib1g-dev
 cmake --preset fuzz --log-level=WARNING >/dev/null
 cmake --build build/fuzz --target "${name}_fuzz"
 
