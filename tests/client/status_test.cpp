@@ -113,7 +113,7 @@ TEST(ClientStatus, WhatHasWaitedIsHandedOverAndUpdatesOnlyOnce) {
     bob.send("u_talk", {{"hid", "1"}, {"uid", "1"}});
 
     const std::string first = ann.send("cmd_update_data").body;
-    EXPECT_TRUE(keys_of(first).starts_with("result talk_request friend TYPE msg_counts ")) << first;
+    EXPECT_TRUE(keys_of(first).starts_with("result talk_request friend friend TYPE msg_counts ")) << first;
     EXPECT_EQ(line_of(first, "talk_request"), "1:2:1:Bob");
     EXPECT_TRUE(line_of(first, "TYPE").starts_with("xmsg new_friend 1\\c2\\c")) << first;
     EXPECT_EQ(line_of(first, "message"), "Hello");

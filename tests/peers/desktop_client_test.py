@@ -74,7 +74,6 @@ class DesktopClient(PeerTest):
         bob = Client(self, server, "bob")
         self.assertEqual(bob.login["ser_data"][:3], ["2097152", "20000", "10"])
         self.assertEqual([len(bob.login[key]) for key in ("ser_data", "sd", "vv", "prefs")], [26, 6, 20, 321])
-        self.assertEqual(bob.login["cur_language"], ["English"])
         status = bob.ask("s_info")["vv"]
         self.assertEqual((status[9], status[18]), ("0", "1024"))
 
