@@ -13,7 +13,8 @@ def unescaped(field):
 
 
 class Lines:
-    def __init__(self, body):
+    def __init__(self, body, is_push):
+        self.is_push = is_push
         self.lines = [line.partition(" ")[::2] for line in body.decode().split("\r\n") if line]
 
     def all(self, key):
@@ -33,12 +34,14 @@ class Connection:
         form = urllib.parse.urlencode(fields | {"v1": "2.9e"}).encode()
         self.stream.write(b"POST /parlevo HTTP/1.0\r\nCL: %d\r\n\r\n%s" % (len(form), form))
         self.stream.flush()
-        return self.read()
+        while (lines := self.read()).is_push:
+            pass
+        return lines
 
     def read(self):
         head = dict(line.decode().strip().partition(": ")[::2] for line in iter(self.stream.readline, b"\r\n")
                     if line or sys.exit("The server has hung up"))
-        return Lines(self.stream.read(int(head.get("CL") or head["Content-Length"])))
+        return Lines(self.stream.read(int(head.get("CL") or head["Content-Length"])), "KaltoMessage" in head)
 
     def push(self, kind):
         """The next of that kind."""
