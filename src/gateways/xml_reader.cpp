@@ -3,6 +3,9 @@
 // The parser turns numeric entities in text into "?", and leaves all entities in attributes alone. So it is given
 // every "&" as "&amp;". Text then comes out of it as the peer wrote it, CDATA escaped once and attributes twice, and
 // xml_unescape does all the decoding.
+//
+// It also takes quadratic time over the attributes of one tag, before we hear of any: minutes for a megabyte. So it is
+// fed in small pieces, and no more once a tag has shown too many "=".
 #include <iksemel.h>
 
 #include <algorithm>
@@ -18,12 +21,14 @@ struct xml_reader {
     bool in_stream = false;
     std::vector<xml_element> open = {};  // the stanza in hand, and in it the path to where the parser is
     size_t bytes_in_hand = 0;
+    size_t equals_signs = 0;  // that the parser has been given since it last called
     xml_input input = {};
 };
 
 namespace {
 
 constexpr std::string_view stream_tag = "stream:stream";
+constexpr size_t piece_bytes = 4096, most_equals_signs = piece_bytes + 1000;  // a value may hold some too
 constexpr const char* not_well_formed = "the XML is not well-formed";
 constexpr const char* too_large = "the stanza is too large";
 
@@ -87,17 +92,32 @@ int close_element(xml_reader& reader, std::string_view name) {
 
 int on_tag(void* data, char* name, char** attributes, int type) {
     xml_reader& reader = *static_cast<xml_reader*>(data);
+    reader.equals_signs = 0;
     if (type != IKS_CLOSE && open_element(reader, name, attributes) != IKS_OK) return IKS_HOOK;
     return type == IKS_OPEN ? IKS_OK : close_element(reader, name);
 }
 
 int on_text(void* data, char* text, size_t length) {
     xml_reader& reader = *static_cast<xml_reader*>(data);
+    reader.equals_signs = 0;
     if (reader.open.empty())
         reader.bytes_in_hand = 0;  // blanks between stanzas keep a stream alive, for years if need be
     else
         reader.open.back().text.append(text, length);
     return IKS_OK;
+}
+
+// Not an empty one: to the parser a length of 0 means "up to the zero byte".
+void parse_piece(xml_reader& reader, std::string_view piece) {
+    const std::string guarded = str_replace(piece, "&", "&amp;");
+    reader.bytes_in_hand += piece.size();
+    reader.equals_signs += std::ranges::count(piece, '=');
+    const bool parsed = iks_parse(reader.parser.get(), guarded.data(), guarded.size(), 0) == IKS_OK;
+    if (reader.input.error) return;
+    if (!parsed)
+        refuse(reader, not_well_formed);
+    else if (reader.bytes_in_hand > reader.max_bytes || reader.equals_signs > most_equals_signs)
+        refuse(reader, too_large);
 }
 
 }  // namespace
@@ -111,12 +131,7 @@ std::shared_ptr<xml_reader> xml_reader_new(size_t max_bytes) {
 
 xml_input xml_read(xml_reader& reader, std::string_view bytes) {
     xml_input& input = reader.input;
-    if (!input.error && !bytes.empty()) {  // to the parser a length of 0 means "up to the zero byte"
-        const std::string guarded = str_replace(bytes, "&", "&amp;");
-        reader.bytes_in_hand += bytes.size();
-        if (iks_parse(reader.parser.get(), guarded.data(), guarded.size(), 0) != IKS_OK && !input.error)
-            input.error = not_well_formed;
-        if (!input.error && reader.bytes_in_hand > reader.max_bytes) input.error = too_large;
-    }
+    for (size_t at = 0; at < bytes.size() && !input.error; at += piece_bytes)
+        parse_piece(reader, bytes.substr(at, piece_bytes));
     return {std::exchange(input.events, {}), input.error};
 }

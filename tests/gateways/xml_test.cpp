@@ -55,6 +55,13 @@ TEST(Xml, OnlyAStanzaHasLimits) {
     EXPECT_EQ(read_back(header + repeated("<a/>", 500) + std::string(2000, ' '), 50, 1000), repeated("<a/>", 500));
 }
 
+TEST(Xml, ATagOfEndlessAttributesIsRefusedBeforeItEnds) {
+    EXPECT_EQ(read_back(header + "<a" + repeated(" b=''", 10'000), 100'000), "! the stanza is too large");
+    const std::string signs(20'000, '='), picture(20'000, 'p');
+    EXPECT_EQ(read_back(header + "<a b='" + picture + "'>" + signs + "<![CDATA[" + signs + "]]></a>", 100'000),
+              "<a b='" + picture + "'>" + signs + signs + "</a>");
+}
+
 TEST(Xml, WhatGoesOutIsAlwaysWellFormed) {
     const std::pair<std::string, std::string> cases[] = {
         {std::string("a\0b\1", 4), "a�b�"},
