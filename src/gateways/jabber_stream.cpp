@@ -45,11 +45,13 @@ struct jabber_to_send {
     time_t expiry;
     std::string host;
     xml_element stanza;
+    size_t refusal_bytes;  // its size, if it is an error
 };
 
 jabber_handler stanza_handler = nullptr;
 std::vector<int> server_chans;                  // channel ids
 std::list<jabber_to_send> server_send_pending;  // oldest first
+size_t waiting_refusal_bytes = 0;               // of those, at the last pass, and of all that have joined them since
 int listener_id = 0;
 
 // ---- The streams
@@ -144,10 +146,17 @@ bool try_send(std::string_view host, const xml_element& stanza) {
     return stream && (stream->verified || stanza.name == "db:verify") && jabber_send(*stream, stanza);
 }
 
+// A refusal holds all that it answers, and anybody with a domain can cause them and then take none.
 void send_or_queue(std::string_view host, xml_element stanza) {
     if (try_send(host, stanza)) return;
+    const bool is_refusal = jabber_is_error(stanza);
+    if (is_refusal && waiting_refusal_bytes > chan_max_in_bytes())
+        return dmsg("Too many errors are waiting: dropping one to %s\n", std::string(host).c_str());
+    const size_t bytes = is_refusal ? xml_to_text(stanza).size() : 0;
+    waiting_refusal_bytes += bytes;
     dmsg("send delayed to %s\n", std::string(host).c_str());
-    server_send_pending.push_back({time_now() + jabber_remote_server_timeout_s, std::string(host), std::move(stanza)});
+    server_send_pending.push_back(
+        {time_now() + jabber_remote_server_timeout_s, std::string(host), std::move(stanza), bytes});
 }
 
 void send_pending() {
@@ -174,6 +183,8 @@ void jabber_server_pending_connect() {
     for (const jabber_to_send& each : server_send_pending)
         if (tried.emplace(each.host, true).second && !find_outgoing(each.host)) jabber_server_connect(each.host);
     send_pending();
+    waiting_refusal_bytes = 0;
+    for (const jabber_to_send& each : server_send_pending) waiting_refusal_bytes += each.refusal_bytes;
 }
 
 // ---- Dialback
@@ -365,6 +376,7 @@ void jabber_streams_idle() {
 void jabber_streams_free() {
     server_chans.clear();
     server_send_pending.clear();
+    waiting_refusal_bytes = 0;
     listener_id = 0;
 }
 

@@ -107,6 +107,19 @@ TEST_F(JabberStream, AVerifiedPeerIsRefusedOnOurOwnStream) {
     EXPECT_EQ(say("<message type='error'/><iq type='error' from='gw.test' to='ann@im.test'/><other/>"), "");
 }
 
+TEST_F(JabberStream, RefusalsThatAPeerDoesNotTakeFillNoMemory) {
+    configure("max_tcp_data_size 20000");
+    link();
+    ours.reset();
+    ASSERT_TRUE(run_until([] { return chan_sweep(), chan_get_num_chans() == 2; }));
+    for (int n = 0; n < 10; n++) {
+        theirs->send("<message><body>" + std::string(8000, 'x') + "</body></message>");
+        heard(*theirs);
+    }
+    wait(16);
+    EXPECT_EQ(count_of(dir.log("info"), "*** expire jabber_to_send packet"), 3);
+}
+
 TEST_F(JabberStream, ThePortFollowsItsSettingAndATakenOneIsLoggedOnce) {
     call();
     configure("jabber_server_port " + std::to_string(gateway.port()));
