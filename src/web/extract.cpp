@@ -163,6 +163,7 @@ std::string decoded_text(const entity& part) {
 
 // A name in the form  name*=utf-8''%C3%9C.png,  or in pieces name*0*=, name*1= and so on. "" when there is none.
 std::string extended_name(std::string_view header) {
+    header = header.substr(0, 4 * max_encoded_name_length);  // it is searched once for every piece
     std::string coded(parameter(header, "name*="));
     for (int n = 0; coded.size() < max_encoded_name_length; n++) {
         std::string_view piece = parameter(header, str_format("name*%d*=", n));
@@ -179,8 +180,8 @@ std::string extended_name(std::string_view header) {
 
 // The last header that has a name= or filename= decides.
 std::string given_name(const entity& part) {
-    for (const std::string_view header : part.headers)
-        if (const std::string name = extended_name(header); !name.empty())
+    for (const char* header : {"Content-Disposition:", "Content-Type:"})
+        if (const std::string name = extended_name(header_value(part, header)); !name.empty())
             return stringwidth(outside_header_value(name), max_name_length);
     std::string_view name;
     for (const std::string_view header : part.headers)
