@@ -20,27 +20,14 @@ namespace {
 
 constexpr int fields_per_account = 5;
 
-struct sign_up_page {
-    const char* name;
-    bool is_prefix;
-    const char* address;
-};
-
-constexpr sign_up_page sign_up_pages[] = {
-    {"ICQ", false, "https://icq.example.net/sign-up"},
-    {"MSN", false, "https://msn.example.net/sign-up"},
-    {"Yahoo", true, "https://yahoo.example.net/sign-up"},
-    {"AIM", true, "https://aim.example.net/sign-up"},
-};
-
 // By transport_status.
 constexpr const char* status_words[] = {lang_mark("Not Connected"), lang_mark("Connecting..."), lang_mark("Connected")};
 
-const char* sign_up_address(std::string_view gateway_name) {
-    for (const sign_up_page& page : sign_up_pages)
-        if (page.is_prefix ? lib_stri_begins_with(gateway_name, page.name) : equal_nocase(gateway_name, page.name))
-            return page.address;
-    return "";
+// The networks' own pages come and go, so the link leads to the help, where a site can name those of today.
+std::string sign_up_address(std::string_view name) {
+    const bool is_public = equal_nocase(name, "ICQ") || equal_nocase(name, "MSN") ||
+                           lib_stri_begins_with(name, "Yahoo") || lib_stri_begins_with(name, "AIM");
+    return is_public ? tpl_get("cur_help_dir") + "/gateways.htm#account" : "";
 }
 
 std::string jabber_tidy_suffix(std::string_view suffix) {

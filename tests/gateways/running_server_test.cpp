@@ -22,6 +22,8 @@ TEST(GatewayServer, AnAccountIsEnteredOnThePageAndItsPasswordShowsNowhere) {
                   {{"is_jabber_gateways_listed", "1"}, {"tr__icq_user", account}, {"tr__icq_pass", password}})
             .body;
     };
+    const std::string help = match_of(bob.send("cmd_prefs").body, "href=\"([^\"]+)#account\".*Get an account").value();
+    EXPECT_PRED2(contains, bob.visit(help).body, "id=\"account\"");
     EXPECT_PRED2(contains, save("12345", "swordfish"), ">Connecting...<");
 
     connection ours = gateway.accept(), theirs = connection::to(port);
