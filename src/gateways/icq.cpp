@@ -15,7 +15,6 @@
 #include "base/lib_time.h"
 #include "gateways/icq_layer.h"
 #include "web/lang.h"
-#include "web/mime64.h"
 
 icq_layer_state icq_layer;
 
@@ -176,10 +175,4 @@ icq_send_result icq_send_message(icq_session& session, uint32_t recipient, std::
     icq_udp_packet& packet = icq_queue_command(session, icq_command::send_message, parameters);
     packet.is_message = true;
     return {.key = {0, packet.seq1}};
-}
-
-// The protocol names no character set. What is not UTF-8 comes most likely from a Western Windows.
-std::string icq_to_utf8(std::string_view text) {
-    if (mime_to_utf8(text, "utf-8") == text) return std::string(text);
-    return mime_to_utf8(text, "windows-1252").value_or(std::string(text));
 }

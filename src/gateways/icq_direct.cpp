@@ -4,6 +4,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_time.h"
 #include "gateways/icq_layer.h"
+#include "web/mime64.h"
 
 namespace {
 
@@ -94,7 +95,7 @@ void on_message_or_ack(icq_session& session, int chan_id, icq_contact& contact, 
     contact.sequence--;
     icq_send_tcp_packet(chan_id, icq_new_tcp_packet(session, tcp_ack, "", sequence));
     icq_reader in{packet.substr(16)};
-    icq_layer.tell.message(session, contact.number, icq_to_utf8(in.text(in.u16())), time_now());
+    icq_layer.tell.message(session, contact.number, mime_guess_utf8(in.text(in.u16())), time_now());
 }
 
 }  // namespace

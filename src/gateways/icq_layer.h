@@ -19,5 +19,3 @@ icq_send_result icq_send_message(icq_session& session, uint32_t recipient, std::
 
 // Whether he may be the one who calls from there: the server has reported that address for him, or none at all.
 bool icq_contact_is_at(const icq_contact& contact, uint32_t ip);
-
-std::string icq_to_utf8(std::string_view text);

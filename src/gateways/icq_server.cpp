@@ -10,6 +10,7 @@
 #include "gateways/gateway_delivery.h"
 #include "gateways/icq_layer.h"
 #include "web/lang.h"
+#include "web/mime64.h"
 
 namespace {
 
@@ -122,7 +123,7 @@ void icq_parse_info_reply(icq_session&, server_packet& packet) {
     const uint32_t number = in.u32();
     if (!in.is_short)
         icq_layer.tell.user_info(
-            {number, icq_to_utf8(in.string()), icq_to_utf8(in.string()), icq_to_utf8(in.string())});
+            {number, mime_guess_utf8(in.string()), mime_guess_utf8(in.string()), mime_guess_utf8(in.string())});
 }
 
 // ---- Messages
@@ -133,10 +134,11 @@ void icq_deliver_message(icq_session& session, icq_reader& in, uint32_t sender, 
     if (in.is_short || length >= icq_max_packet_bytes) return;
     const std::string_view text = in.text(length);
     if (type == icq_plain_message) {
-        icq_layer.tell.message(session, sender, icq_to_utf8(text), time);
+        icq_layer.tell.message(session, sender, mime_guess_utf8(text), time);
     } else if (type == web_address_message) {
         const text_halves parts = str_cut(text, '\xFE');
-        icq_layer.tell.message(session, sender, icq_to_utf8(parts.before) + "\n\n" + icq_to_utf8(parts.after), time);
+        icq_layer.tell.message(session, sender, mime_guess_utf8(parts.before) + "\n\n" + mime_guess_utf8(parts.after),
+                               time);
     } else if (type == authorization_request) {
         const lang_scope his_language(gateway_language_of(session.owner));
         icq_layer.tell.message(session, sender, lang_get("This ICQ user asks to add you to a contact list."), time);

@@ -5,7 +5,6 @@
 #include "base/lib_mail.h"
 #include "base/lib_text.h"
 #include "base/outside.h"
-#include "mail_news/mime_writer.h"
 #include "web/lang.h"
 #include "web/mime64.h"
 
@@ -18,13 +17,8 @@ auto is_named(std::string_view name) {
     return [name](const std::string& header) { return equal_nocase(header_name(header), name); };
 }
 
-void make_utf8(std::string& text) {
-    if (mime_is_ascii(text) || mime_to_utf8(text, "utf-8") == text) return;
-    text = mime_to_utf8(text, "windows-1252").value_or("");
-}
-
 void decode_header(std::string& header) {
-    make_utf8(header);
+    header = mime_guess_utf8(header);
     const std::string_view name = header_name(header);
     const bool has_names = header_is_one_of(header, name_headers);
     if (!has_names && !equal_nocase(name, "Subject")) return;
@@ -121,10 +115,10 @@ received_mail mail_decode(std::string_view raw) {
         decode_header(header);
     }
     std::erase(mail.text.body, '\0');
-    make_utf8(mail.text.body);
+    mail.text.body = mime_guess_utf8(mail.text.body);
     for (mail_attachment& file : mail.attachments) {
-        make_utf8(file.name);
-        make_utf8(file.type);
+        file.name = mime_guess_utf8(file.name);
+        file.type = mime_guess_utf8(file.type);
     }
     if (mail.attachments.size() > mail_max_attachments) {
         mail.attachments.resize(mail_max_attachments);

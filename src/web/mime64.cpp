@@ -176,6 +176,12 @@ std::optional<std::string> mime_to_utf8(std::string_view text, std::string_view 
     return converted;
 }
 
+std::string mime_guess_utf8(std::string_view text) {
+    const bool is_ascii = std::ranges::all_of(text, [](unsigned char byte) { return byte < 0x80; });
+    if (is_ascii || mime_to_utf8(text, "utf-8") == text) return std::string(text);
+    return mime_to_utf8(text, "windows-1252").value_or(std::string(text));
+}
+
 void base64_encode4(std::string_view data, const base64_output& output, size_t width) {
     const std::string text = encode_base64(data);
     for (size_t at = 0; at < text.size() && width > 0; at += width) {
