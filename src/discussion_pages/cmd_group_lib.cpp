@@ -164,7 +164,7 @@ bool user_can_read_ifile(int gid, const ifile_rec& file, int hid, int uid) {
     if (!item) return false;
     const item_viewer viewer = item_viewer_of(gid, hid, uid);
     if (item->date < viewer.hide_before) return false;
-    if (is_uploader(file, hid, uid)) return true;
+    if (is_uploader(file, hid, uid)) return !item_has_recipient(*item) || item_can_see(viewer, *item);
     return item_can_see(viewer, *item) && (!has_addressee(file) || is_addressee(file, hid, uid));
 }
 

@@ -6,6 +6,7 @@
 #include "core/ini.h"
 #include "discussions/group_index.h"
 #include "discussions/member_rights.h"
+#include "users/guest.h"
 #include "users/user_rights.h"
 
 item_viewer item_viewer_of(int gid, int hid, int uid) {
@@ -24,6 +25,8 @@ item_sight item_sight_of(const item_viewer& viewer, const idx_item& item) {
     const bool is_author = item_is_from(item, viewer.hid, viewer.uid);
     const bool is_recipient = item.to_hid == viewer.hid && item.to_uid == viewer.uid;
     if (item_has_recipient(item) && !is_author && !is_recipient) return item_sight::hidden;
+    // Whispered by or to an earlier visitor on the same guest account.
+    if (item_has_recipient(item) && item.date < user_guest_since(viewer.hid, viewer.uid)) return item_sight::hidden;
     if (!item_is_accepted(item) && !is_author && !viewer.moderates) return item_sight::hidden;
     return viewer.hide_before > 0 && item.date < viewer.hide_before ? item_sight::too_old : item_sight::visible;
 }

@@ -1,15 +1,18 @@
 #include "users/guest.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
+#include "base/lib_time.h"
 #include "base/outside.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
+#include "core/kalto.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
 #include "users/pgroups.h"
@@ -25,6 +28,8 @@ namespace {
 constexpr std::string_view template_name = "guest";
 constexpr int favoured_guests = 10;  // these are drawn first, and are each other's friends
 constexpr int random_draws = 20;
+
+std::map<int, time_t> handed_out;  // by user id; only since the start
 
 std::string guest_name(int n) {
     return std::string(template_name) + std::to_string(n);
@@ -73,6 +78,7 @@ std::vector<friend_entry> guest_friends(const Uinf& model) {
 bool renew_files(const Uinf& model, int uid) {
     talk_end_all_of(host_id(), uid);  // these two now, or the next guest would read them, and get their transcripts
     online_leave_everywhere(host_id(), uid);
+    handed_out[uid] = time_now();
     sub_del_all(uid);
     umsg_forget(uid);
     const std::string directory = file_user_dir(uid);
@@ -129,6 +135,12 @@ int user_guest_num(std::string_view name) {
 bool user_is_guest(std::string_view name) {
     return user_guest_num(name) > 0 || equal_nocase(name, template_name) ||
            lang_for_each2([&](int) { return equal_nocase(name, lang_get("Guest")); });
+}
+
+time_t user_guest_since(int hid, int uid) {
+    if (hid != host_id() || !uinfo_is_guest(uinfo_find(hid, uid))) return 0;
+    const auto known = handed_out.find(uid);
+    return known == handed_out.end() ? kalto_startup_time() : known->second;
 }
 
 bool user_guest_choose_test() {

@@ -3,6 +3,7 @@
 // somebody who took such a name while guests were off keeps it.
 #pragma once
 
+#include <ctime>
 #include <string_view>
 
 #include "users/user_login.h"
@@ -10,6 +11,8 @@
 int user_guest_num(std::string_view name);  // 12 for "Guest12", 0 for "guest", -1 for other names
 bool user_is_guest(std::string_view name);  // a numbered one, or the word for guest in any of our languages
 bool user_guest_choose_test();              // one is free now
+// Since when the account has surely been its present visitor's; 0 when it is no guest account of this server.
+time_t user_guest_since(int hid, int uid);
 
 // Without a password a free account, or the one that the name numbers. With the setting guest_admin_password, from
 // an administrator's address, the template or the numbered one.

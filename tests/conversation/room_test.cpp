@@ -96,6 +96,27 @@ TEST_F(Room, APrivateLineIsForAuthorAndRecipientOnEveryRoad) {
     EXPECT_LACKS(dan.last.body, "psst");
 }
 
+TEST_F(Room, TheNextGuestGetsNoneOfTheLastOnesWhispers) {
+    ASSERT_TRUE(open_room({}, "guest_logins 1\n"));
+    test_user guest(server, "guest");
+    guest.password = "";
+    ASSERT_TRUE(guest.login());
+    const form_fields to_guest{{"sendto", "1_" + std::to_string(guest.uid)}};
+    guest.upload("cmd_chat_say", {{"gid", "1"}, {"message", "psst, Bob"}, {"sendto", "1_2"}},
+                 {{"attach", "a.txt", "text/plain", "for Bob"}});
+    say(bob, "psst, guest", to_guest);
+    ASSERT_EQ(count_of(in_room(guest, "cmd_chat_items"), "psst"), 2) << guest.last.body;
+    guest.logout();
+
+    eventually([said = time(nullptr)] { return time(nullptr) > said; });
+    ASSERT_TRUE(guest.login());
+    say(bob, "for the new one", to_guest);
+    EXPECT_LACKS(in_room(guest, "cmd_chat_items"), "psst");
+    EXPECT_HAS(guest.last.body, "for the new one");
+    EXPECT_HAS(in_room(guest, "cmd_read_file", {{"fid", "1"}}), "You don't have permission to view");
+    EXPECT_HAS(in_room(bob, "cmd_read_file", {{"fid", "1"}}), "for Bob");
+}
+
 TEST_F(Room, AnAcceptedLineComesToAllWithItsFileAndABanEndsThePushes) {
     ASSERT_TRUE(open_room({{"ismoderated", "on"}}));
     pushes anns = listen(ann), bobs = listen(bob), cids = listen(cid);

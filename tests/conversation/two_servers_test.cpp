@@ -33,4 +33,17 @@ TEST(TwoServers, AUserOfTheOtherJoinsARoomAndATalkAndHasHisTranscriptsAtHome) {
     EXPECT_TRUE(eventually([&] { return contains(message_of(bob, 2), "Bob: just us"); })) << bob.last.body;
 }
 
+TEST(TwoServers, AnEncryptedRoomAsksTheOtherForACertificateThatItHasNotSeen) {
+    test_network servers(1);
+    write_groups(servers[1].dir(), {test_group(1, " Vault", {group_flag::isencrypted, group_flag::isworld})});
+    ASSERT_TRUE(servers.start());
+    test_user bob(servers[2], "bob", desktop_client);
+    ASSERT_TRUE(bob.join());
+    test_user visitor = bob.visiting(servers[1]);
+    const auto enter = [&] { return visitor.send("cmd_chat_data", {{"gid", "1"}}).body; };
+    for (int twice = 0; twice < 2; twice++) EXPECT_EQ(enter(), "result failure\r\nmessage need_encryption\r\n");
+    bob.send("set_my_certificate", {{"certificate", "KEY"}});
+    EXPECT_HAS(enter(), "chat_info");
+}
+
 }  // namespace
