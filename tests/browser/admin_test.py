@@ -1,6 +1,4 @@
 """The administration area: as the console, and inside an administrator's frame."""
-import base64
-
 from harness import PASSWORD, BrowserTest, main
 
 
@@ -25,9 +23,7 @@ class Console(BrowserTest):
         admin.shot("first-use")
         admin.fill({"Password": PASSWORD, "The password again": PASSWORD})
         admin.follow("Save the password")
-        credentials = base64.b64encode(f"zovav:{PASSWORD}".encode()).decode()
-        admin.driver.call("Network.enable")
-        admin.driver.call("Network.setExtraHTTPHeaders", headers={"Authorization": "Basic " + credentials})
+        admin.give_console_password()
         admin.follow("Open the console")
         admin.see("Welcome!")
         admin.shot("quick")
@@ -192,7 +188,7 @@ class Administrator(BrowserTest):
         ann.see("reloaded OK")
         ann.shot("done")
         ann.click("Show: User Status")
-        ann.see("Änn")
+        self.assertIn("Änn", ann.find(".choice + .report").text)
 
 
 class Everybody(BrowserTest):

@@ -22,6 +22,7 @@ was not filled in, a question that nobody expected or a horizontal scroll bar fa
 By hand: python3 tests/browser/frame_test.py build/release [-k PART_OF_A_NAME]. PARLEVO_KEEP=1 keeps the
 installations.
 """
+import base64
 import functools
 import json
 import sys
@@ -187,6 +188,12 @@ class Visitor(Page):
         self.fill({"user": name, "pass": password + Keys.ENTER})
         self.menu.find(".stage iframe")
         self._wait(lambda: self._loaded("return true"), "The frame stays empty")
+
+    def give_console_password(self):
+        """With every request from now on, as a browser does once it has asked."""
+        credentials = base64.b64encode(f"zovav:{PASSWORD}".encode()).decode()
+        self.driver.call("Network.enable")
+        self.driver.call("Network.setExtraHTTPHeaders", headers={"Authorization": "Basic " + credentials})
 
     def token(self):
         return self.menu.script("return document.querySelector('[name=tok]').value")

@@ -8,7 +8,8 @@ def say(visitor, text):
 
 
 class ThreeServers(BrowserTest):
-    settings = "web_chat_refresh 1 second\nweb_talk_refresh 1 second\nweb_chat_users_refresh 1 second"
+    settings = "web_chat_refresh 1 second\nweb_talk_refresh 1 second\nweb_chat_users_refresh 1 second\n" \
+               "chat_timeout 5 minutes"
     widths = (1280,)  # the pages are those of the other tests
 
     def setUp(self):

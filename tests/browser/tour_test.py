@@ -1,5 +1,5 @@
 """Every link that each kind of person is shown leads to a page, which fits the screen and from which he can go on."""
-from harness import main
+from harness import PASSWORD, main
 from tour import EVERYTHING, Tour
 
 
@@ -34,6 +34,16 @@ class OnAPhone(Tour):
         visitor.click("Come in as a guest")
         visitor.find("body[data-place]")
         self.walk(visitor)
+
+    def test_the_console(self):
+        admin = self.visitor()
+        admin.open("/admin")
+        admin.fill({"Password": PASSWORD, "The password again": PASSWORD})
+        admin.follow("Save the password")
+        self.fill_site(self.user("ann"), self.user("bob"))
+        admin.give_console_password()
+        admin.follow("Open the console")
+        self.assertIn("/admin cmd=cmd_admin_group_members gid=1", self.walk(admin))
 
 
 class WithoutFeatures(Tour):
