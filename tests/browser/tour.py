@@ -41,7 +41,7 @@ const shown = (selector) => [...document.querySelectorAll(selector)].find((each)
 if (document.contentType !== "text/html") return [];
 const refusal = shown(".note.bad") ?? shown(".card.wide [data-back]")?.closest(".sheet");
 return [refusal && `says ${refusal.innerText}`, !document.title && "has no title",
-        !shown("a[href], [data-back]") && !frameElement && !shown("iframe") && "has no way on"].filter(Boolean);"""
+        !shown("a[href], [data-back], [popovertarget]") && !frameElement && !shown("iframe") && "has no way on"].filter(Boolean);"""
 
 # Fields whose value makes another page of it. Of the others it only counts that they are there.
 TELLING = {"cmd", "cmd_show", "gid", "page_type", "lang"}
@@ -72,15 +72,15 @@ class Tour(BrowserTest):
         do(bob, "r_post", gid=1, subject="The new shelves", message="The drawings are ready.")
         do(ann, "r_post", gid=1, item=1, subject="Re:The new shelves", message="Make the middle one deeper.")
 
-    def walk(self, visitor, each_page=lambda kind: None):
-        """From the page that is open, to one page of each kind. Returns their kinds."""
+    def walk(self, visitor, within="/", each_page=lambda kind: None):
+        """From the page that is open, to one page of each kind whose address begins so. Returns their kinds."""
         is_framed = visitor.menu.script("return Boolean(document.querySelector('.stage'))")
         due, faults = {}, []
 
         def note_links(origin):
             for address in visitor.menu.script(LINKS) + visitor.script(LINKS):
                 leaves = any(word in address for word in ("logout", "guest", "cmd_login")) or (is_framed and address == "/")
-                if not leaves and kind_of(address) not in due:
+                if address.startswith(within) and not leaves and kind_of(address) not in due:
                     due[kind_of(address)] = (address, origin)
 
         note_links("the first page")

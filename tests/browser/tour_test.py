@@ -43,7 +43,7 @@ class OnAPhone(Tour):
         self.fill_site(self.user("ann"), self.user("bob"))
         admin.give_console_password()
         admin.follow("Open the console")
-        self.assertIn("/admin cmd=cmd_admin_group_members gid=1", self.walk(admin))
+        self.assertIn("/admin cmd=cmd_admin_group_members gid=1", self.walk(admin, within="/admin"))
 
 
 class WithoutFeatures(Tour):
