@@ -49,7 +49,7 @@ private:
 class chat_site : public testing::Test {
 protected:
     [[nodiscard]] bool start(const std::string& settings = "") {
-        server.set(settings);
+        server.set(settings + "chat_timeout 1 hour\n");  // however slow the machine, nobody is taken to have gone
         server.write("hosts.dat", "2 far.example 127.0.0.1 " + std::to_string(peer.port()) + " /parlevo\n");
         return server.start() && sign_up(ann) && sign_up(bob) && sign_up(cid) && sign_up(dan);
     }

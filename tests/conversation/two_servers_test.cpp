@@ -5,7 +5,7 @@
 namespace {
 
 TEST(TwoServers, AUserOfTheOtherJoinsARoomAndATalkAndHasHisTranscriptsAtHome) {
-    test_network servers(1);
+    test_network servers(1, "chat_timeout 1 hour\n");
     write_groups(servers[1].dir(), {test_group(1, " Hall", {group_flag::defaultpost, group_flag::isworld})});
     ASSERT_TRUE(servers.start());
     test_user ann(servers[1], "ann"), bob(servers[2], "bob");
