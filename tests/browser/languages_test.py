@@ -1,10 +1,6 @@
 """Other languages have longer words, and a phone has no room to spare."""
 from harness import BrowserTest, main
-
-OVERFLOWING_LABELS = """
-return [...document.querySelectorAll("nav a, button, .button, summary, label, h1")]
-  .filter((each) => !each.matches(".unseen") && each.scrollWidth > each.clientWidth + 1 && each.clientWidth > 0)
-  .map((each) => each.innerText);"""
+from tour import OVERFLOWING_LABELS
 
 PAGES = ("read_old_messages", "send_message_to", "show_msg&mid=1", "cmd_friends", "user_list&uid=2", "cmd_prefs",
          "cmd_default_prefs_new", "cmd_manager_commands", "cmd_newchat", "chat_list&gid=1", "u_talk&hid=1&uid=1",

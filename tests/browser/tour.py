@@ -35,6 +35,11 @@ return [...document.querySelectorAll("nav a, button, .button, summary, label, h1
   .filter((each) => !each.matches(".unseen") && each.scrollWidth > each.clientWidth + 1 && each.clientWidth > 0)
   .map((each) => `${each.innerText} does not fit`);"""
 
+SQUEEZED_HEADINGS = """
+return [...document.querySelectorAll("h1")]
+  .filter((each) => each.clientHeight > (each.innerText.split(" ").length + .5) * parseFloat(getComputedStyle(each).lineHeight))
+  .map((each) => `${each.innerText} has more lines than words`);"""
+
 # The pages that a link must not lead to, and those from which nothing leads on.
 DEAD_END = """
 const shown = (selector) => [...document.querySelectorAll(selector)].find((each) => each.checkVisibility());
@@ -72,7 +77,7 @@ class Tour(BrowserTest):
         do(bob, "r_post", gid=1, subject="The new shelves", message="The drawings are ready.")
         do(ann, "r_post", gid=1, item=1, subject="Re:The new shelves", message="Make the middle one deeper.")
 
-    def walk(self, visitor, within="/", each_page=lambda kind: None):
+    def walk(self, visitor, within="/"):
         """From the page that is open, to one page of each kind whose address begins so. Returns their kinds."""
         is_framed = visitor.menu.script("return Boolean(document.querySelector('.stage'))")
         due, faults = {}, []
@@ -90,9 +95,8 @@ class Tour(BrowserTest):
             done += 1
             try:
                 visitor.visit(address)
-                found = visitor.script(DEAD_END) + visitor.script(OVERFLOWING_LABELS)
+                found = visitor.script(DEAD_END) + visitor.script(OVERFLOWING_LABELS) + visitor.script(SQUEEZED_HEADINGS)
                 found += visitor.menu.script(OVERFLOWING_LABELS) if is_framed else []
-                each_page(kind)
             except AssertionError as fault:
                 found = [str(fault)]
             faults += [f"{kind} (from {origin}): {fault}" for fault in found]
