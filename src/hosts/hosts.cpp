@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/emsg.h"
+#include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
@@ -31,6 +32,17 @@ std::string text_of(int hid, std::string hosts::*field) {
 // What a browser or a desktop client is told to connect to.
 const std::string& hosts_name(const hosts& entry) {
     return ini_true(setting::remote_use_ip) ? entry.ip : entry.name;
+}
+
+// A server's name and path are its own word (anybody's, while slaves may register themselves), and pages put links
+// in as they are. So neither may end the attribute, nor begin the query.
+std::string for_link(std::string_view address) {
+    std::string safe;
+    for (const char c : address) {
+        const std::string_view byte(&c, 1);
+        safe += str_contains("/:.-_~%", byte) ? std::string(byte) : lib_encode(byte);
+    }
+    return safe;
 }
 
 }  // namespace
@@ -147,7 +159,7 @@ std::string hosts_get_data(int hid) {
 std::string hosts_get(int hid) {
     if (hid == host_id()) return hosts_get_local();
     const hosts* entry = hosts_find(hid);
-    return entry ? hosts_ref(false, hosts_name(*entry), entry->port) + entry->program : "";
+    return entry ? for_link(hosts_ref(false, hosts_name(*entry), entry->port) + entry->program) : "";
 }
 
 std::string hosts_get_full(int hid) {

@@ -48,7 +48,7 @@ std::string hosts_get_match_ip(int hid);
 std::string hosts_domain(int hid);    // its address; ours too: the domain
 std::string hosts_get_data(int hid);  // "hid:name:port:path" for the desktop client; ours too
 
-// Links
+// Links. One to another server may stand in a page as it is.
 
 std::string hosts_get(int hid);       // "http://name:port/parlevo"; only the path for us; "" when it is unknown
 std::string hosts_get_full(int hid);  // the same, but a whole URL for us too

@@ -38,12 +38,14 @@ TEST_F(Hosts, TheFileIsReadByItsRulesAndWrittenBackTheSame) {
 }
 
 TEST_F(Hosts, LinksNameTheRightServerAndPort) {
-    ASSERT_TRUE(load("2 two.example 10.0.0.2 80 /parlevo\n4 four.example 10.0.0.4 8142 /chat\n"));
+    ASSERT_TRUE(load("2 two.example 10.0.0.2 80 /parlevo\n4 four.example 10.0.0.4 8142 /chat\n"
+                     "6 six'.example 10.0.0.6 80 /a_b\"><script>?\n"));
     EXPECT_EQ(hosts_get(1), "/parlevo");
     EXPECT_EQ(hosts_get_full(1), "http://test.example:8132/parlevo");
     EXPECT_EQ(hosts_get(2), "http://two.example/parlevo");
     EXPECT_EQ(hosts_get(4), "http://four.example:8142/chat");
     EXPECT_EQ(hosts_get(5), "");
+    EXPECT_EQ(hosts_get(6), "http://six%27.example/a_b%22%3E%3Cscript%3E%3F");
     EXPECT_EQ(hosts_domain(4), "10.0.0.4");
     EXPECT_EQ(hosts_get_data(1), "1:test.example:8132:/parlevo");
     for (const auto& [name, hid] : {std::pair{"4", 4}, {"5", -1}, {"0", -1}, {"test.example", 1}, {"two.example", 2}})
