@@ -32,7 +32,7 @@ numbered_reply peer_reply(const wait_answer& answer) {
 // A server speaks only for the user that it was asked about.
 void remote_user_lookup_cb(chan& c, session_token token, const wait_answer& answer) {
     const numbered_reply reply = peer_reply(answer);
-    std::optional<Uinf> user = reply.number != 0 ? uinfo_parse(reply.rest) : std::nullopt;
+    std::optional<Uinf> user = reply.number != 0 ? uinfo_parse_from_peer(reply.rest) : std::nullopt;
     if (!user || user->hid != token.hid || user->uid != token.uid)
         return cmd_ok_langf(false, "Could not authenticate you with your home %s server - %s",
                             kalto_program_name().c_str(),

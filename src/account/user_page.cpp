@@ -157,7 +157,7 @@ void show_answer(int hid, int uid, const wait_answer& answer) {
         return known ? show_known_user(*known) : outcome_answer({false, answer.text});
     }
     const numbered_reply status = ok_split(str_until(answer.text, "\r\n")), state = ok_split(status.rest);
-    std::optional<Uinf> user = status.number == 1 ? uinfo_parse(state.rest) : std::nullopt;
+    std::optional<Uinf> user = status.number == 1 ? uinfo_parse_from_peer(state.rest) : std::nullopt;
     if (!user || user->hid != hid || user->uid != uid) return outcome_answer(outcome_no_such_user());
     const int seconds_ago = uinfo_online_ago_restore(*user);
     show_user(*user, {state.number, seconds_ago, uinf_status_message(*user, false, false)});

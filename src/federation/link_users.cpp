@@ -64,9 +64,8 @@ void apply_states(chan& link, std::string_view lines, std::function<bool(int hid
     });
 }
 
-// Of a peer's record we keep what we would have sent ourselves, at the lengths that we allow ourselves.
-void keep_public_part(Uinf& user) {
-    for (int n = 0; n < user_text_count; n++) uinfo_set_num(user, n, std::string(user.strs[n]));
+// A peer's record goes into our table, where these would count.
+void drop_password_and_rights(Uinf& user) {
     uinfo_sets(user, user_text::pass, "");
     uinfo_sets(user, user_text::communicate_with, "");
     uinfo_seti(user, user_int::permissions, 0);
@@ -135,14 +134,14 @@ void master_set_user_states(chan& link, const link_message& message) {
 }
 
 void tomaster_user_details(chan& link, const link_message& message) {
-    std::optional<Uinf> user = uinfo_parse(str_until(message.data, "\r\n"));
+    std::optional<Uinf> user = uinfo_parse_from_peer(message.data);
     if (!user) return imsg("failed to parse user details {%s}\n", for_log(message.data).c_str());
     const int hid = user->hid, uid = user->uid, state = is_presence(user->state) ? user->state : presence_offline;
     if (hid != link.peer_hid)
         return imsg("got slave user %d:%d. Should have hid=%d so ignoring\n", hid, uid, link.peer_hid);
     const int seconds_ago = uinfo_online_ago_restore(*user);
     const bool has_presence = link_peer_is_at_least(link, presence_in_details_since);
-    keep_public_part(*user);
+    drop_password_and_rights(*user);
 
     // Presence needs a living record: that of a newcomer is saved before it, that of one who leaves after it.
     if (Uinf* known = uinfo_find(hid, uid); known && uinfo_deleted(*user)) user_state_expire_one(*known);
@@ -175,6 +174,7 @@ void tomaster_user_updates(chan& link, const link_message& message) {
 }
 
 void tomaster_user_search(chan& link, const link_message& message) {
+    imsg("tomaster_user_search\n");
     std::optional<user_search> search = user_search_parse(message.data, true);
     if (!search) return imsg("could not parse user_search data\n");
     search->hid = search->uid = -1;  // who may reach whom, only the searcher's own server knows

@@ -175,6 +175,15 @@ std::optional<Uinf> uinfo_parse(std::string_view line) {
     return user;
 }
 
+std::optional<Uinf> uinfo_parse_from_peer(std::string_view text) {
+    std::optional<Uinf> user = uinfo_parse(str_until(text, "\r\n"));
+    if (!user) return user;
+    for (int n = 0; n < user_text_count; n++) uinfo_set_num(*user, n, std::string(user->strs[n]));
+    for (const user_text field : {user_text::user, user_text::display, user_text::email, user_text::status_message})
+        uinfo_sets(*user, field, std::string(str_until(uinfo_gets(*user, field), "\r\n")));
+    return user;
+}
+
 int uinfo_online_ago_restore(Uinf& u) {
     const int ago = uinfo_geti(u, user_int::last_online);
     uinfo_seti(u, user_int::last_online, ago == -1 ? 0 : time_now() - ago);

@@ -25,6 +25,8 @@ std::string uinfo_to_file_for(const Uinf& u, int viewer_hid, int viewer_uid, boo
 
 // Nothing for a line of fewer than two tokens. A token that makes no sense is dropped.
 std::optional<Uinf> uinfo_parse(std::string_view line);
+// What another server sent: its texts are cut to our lengths, and those that are one line here to their first.
+std::optional<Uinf> uinfo_parse_from_peer(std::string_view text);
 
 // After parsing a line of the online_ago form: turns last_online back into a time. Gives the seconds, -1 for never.
 int uinfo_online_ago_restore(Uinf& u);

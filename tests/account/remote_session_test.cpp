@@ -44,7 +44,7 @@ TEST_F(RemoteSession, AHomeServerVouchesOnlyForItsOwnUserAndGivesHimNoRightsHere
         EXPECT_TRUE(contains(after_answer(text), "Could not authenticate you")) << text;
         EXPECT_FALSE(remote_user_get2(2, 5)) << text;
     }
-    EXPECT_EQ(after_answer("1 v:4|h:2|u:5|0:far|4:Far|f:512|\r\n"), "Far 2:5");
+    EXPECT_EQ(after_answer("1 v:4|h:2|u:5|0:far|4:Far\\nA line of its own|f:512|\r\n"), "Far 2:5");
 
     EXPECT_EQ(ask("cmd=who&tok=2_5_77_12345"), "Far 2:5");
     EXPECT_TRUE(contains(ask("cmd=who&tok=2_5_78"), "Could not authenticate you"));

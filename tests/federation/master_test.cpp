@@ -99,7 +99,7 @@ TEST_F(Master, ASlaveSpeaksOnlyForItsOwnUsers) {
     for (const char* wanted : {"2 7 1 3", "1 1 1 3", "2 8 1 2", "nonsense"}) three.send("user_updates", wanted);
     EXPECT_TRUE(match_of(three.all_so_far(), "^user_states -1\\|2 7 5 -1 \nuser_states -1\\|1 1 2 0 [^\n]*\n$"));
 
-    two.send("user_details", user_line(2, 7, "bob", 2, "3:" + std::string(5000, 'n') + "|29:At lunch|1=6|"));
+    two.send("user_details", user_line(2, 7, "bob\\nBcc", 2, "3:" + std::string(5000, 'n') + "|29:At lunch|1=6|"));
     two.send("user_details", user_line(2, 8, "cid", 2));
     two.send("user_details", user_line(1, 1, "mallory", 1));
     two.send("user_details", user_line(2, -1, "nobody", 2));
@@ -158,7 +158,8 @@ TEST_F(Master, GroupsArePassedOnWithinTheirServersAllowance) {
     two.send("group_details2", slave_encode_group(world_group(1, 1, " Nor this")));
     two.send("group_update", "1 1 1 9 9 0\n0 1 1\r\n");
     two.send("group_update", "2 77 1 9 9 0\n0 1 0\r\n");
-    EXPECT_EQ(two.all_so_far() + three.all_so_far(), "");
+    EXPECT_EQ(two.all_so_far(), "");
+    EXPECT_EQ(three.all_so_far(), "");
 
     // The group that is no longer listed makes room for the new one.
     two.send("full_group_details2", slave_encode_group(first) + slave_encode_group(second));
