@@ -108,6 +108,7 @@ void hosts_begin_dns_lookup() {
     if (child == 0) run_lookup(std::move(names));
     if (child > 0) return imsg("dns_lookup_spawn success\n");
     emsg("Failed to fork for dns lookup\n");
+    imsg("dns_lookup_spawn failure\n");
     child = 0;
     remove_markers();
 }
@@ -140,7 +141,10 @@ void rebuild(const addresses& results) {
 
     imsg("Hosts have changed\n");
     hosts_delete_all();
-    for (hosts& entry : table) hosts_set(std::move(entry));
+    for (hosts& entry : table) {
+        imsg("updating %d host to %s\n", entry.hid, entry.ip.c_str());
+        hosts_set(std::move(entry));
+    }
     hosts_save();
     hosts_show();
     master_for_each_link(master_tellhosts);

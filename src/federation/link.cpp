@@ -20,7 +20,6 @@ constexpr size_t logged_data_bytes = 200;
 // In one piece: were the end of a message refused, the peer would take the next one for it.
 bool send_whole(chan& link, const char* sender, const std::string& message) {
     if (!link.is_open()) return false;
-    dmsg("Sending Response, len %d\n", int(message.size()));
     if (chan_send(link, message)) return true;
     imsg("Write overvlow in %s %d\n", sender, int(message.size()));
     return false;
@@ -65,16 +64,19 @@ int slave_hash(int challenge) {
 }
 
 bool slave_post(chan& link, std::string_view form) {
+    imsg("Sending POST, len %d\n", int(form.size()) + 2);
     return send_form(link, "slave_post", "POST /parlevo HTTP/1.0 200", form);
 }
 
 bool master_respond(chan& link, std::string_view form) {
+    dmsg("Sending Response, len %d\n", int(form.size()) + 2);
     return send_form(link, "master_respond", "HTTP/1.0 200 OK", form);
 }
 
 bool slave_send_dataid(chan& link, std::string_view name, int request_id, std::string_view data) {
     const std::string command = "cmd " + std::string(name) + " " + std::to_string(request_id) + "\r\n";
     std::string message = "Content-Length: " + std::to_string(command.size() + data.size()) + "\r\n\r\n" + command;
+    dmsg("Sending Response, len %d\n", int(command.size() + data.size()));
     return send_whole(link, "send_data", message.append(data).append("\r\n"));
 }
 

@@ -116,7 +116,11 @@ void store_group(const gdat& group) {
 
 bool store_groups(const chan& link, std::string_view& data, bool as_text, const turn& time) {
     while (!data.empty()) {
-        if (const std::optional<gdat> group = take_group(link, data, as_text)) store_group(*group);
+        if (const std::optional<gdat> group = take_group(link, data, as_text)) {
+            imsg(link.server_link ? "Received group from slave %d:%d:%s\n" : "Slave recieved group %d:%d:%s\n",
+                 group->hid, group->gid, group->title.c_str());
+            store_group(*group);
+        }
         if (time.is_over()) break;
     }
     return !data.empty();

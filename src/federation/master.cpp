@@ -128,6 +128,7 @@ void expire_users_of(int hid) {
 }
 
 void slaves_expire() {
+    dmsg("slaves_expire\n");
     for (slaves& slave : slaves_list()) {
         if (slave.connected || slave.last_contact == 0 || slave.last_contact + link_grace_s >= time_now()) continue;
         expire_users_of(slave.hid);
@@ -220,6 +221,7 @@ void master_drop_strangers() {
 bool slaves_resend_all() {
     for (const slaves& slave : slaves_list())
         if (!slave_setresend(slave.hid, true)) return false;
+    imsg("slaves_request_resends()\n");
     for (const slaves& slave : slaves_list()) slave_request_resends(slave);
     return true;
 }

@@ -90,6 +90,7 @@ void open_link() {
     link.on_close = slave_close;
     link.keep_alive = true;
     chan_add(link);
+    imsg("new master socket\n");
     master_name = ini_get(setting::master);
     if (chan_tcp_openx(link, master_name, slave_default_port, false))
         master_chan_id = link.id;
@@ -162,7 +163,7 @@ void slave_process(chan& link) {
 // ---- The master's messages
 
 void toslave_hosts_data(chan&, const link_message& message) {
-    imsg("Received the hosts data\n");
+    imsg("Received the hosts data {%s}\n", std::string(message.data).c_str());
     hosts_delete_all();
     for (std::string_view rest = message.data; const text_piece line = line_next(rest);)
         if (std::optional<hosts> entry = hosts_from_line(*line)) hosts_set(std::move(*entry));

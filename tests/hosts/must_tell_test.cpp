@@ -2,6 +2,7 @@
 #include "hosts/must_tell.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 
 #include <csignal>
@@ -84,7 +85,8 @@ TEST_F(MustTell, AfterAKillOnlyTheUnansweredCommandComesAgain) {
             ASSERT_EQ(next(), "count&" + data(n));
         }
         if (n == 10) {
-            asker->close();
+            shutdown(asker->fd(), SHUT_WR);
+            asker->read_all();              // so the server has given this try up
             server.command("test(2,1,7)");  // stands for the retry of every five minutes
             ASSERT_EQ(next(), "count&" + data(n));
         }
