@@ -46,4 +46,5 @@ std::optional<std::string> winclient_create_silent_install(std::string_view user
                                                            std::string_view install_path, bool stop_after_install);
 // Anybody may ask for those two, so they get only a share of the server's time. True while that is used up.
 bool winclient_is_resting();
-void winclient_remove_leftovers();  // of a build that a crash has cut short: they may hold a password
+void winclient_count_work(int64_t start_ms);  // from then (lib_milli_time) until now: building, sending and removing
+void winclient_remove_leftovers();            // of a build that a crash has cut short: they may hold a password

@@ -249,12 +249,7 @@ std::optional<std::string> create_one_off(const preset& asked) {
         return std::nullopt;
     const std::string whose = given.user.empty() ? "" : "_" + lang_current() + "_" + given.user;
     const std::string program = file_client(one_off_prefix + winclient_stem() + whose + ".exe");
-
-    const int64_t start_ms = lib_milli_time();
-    const bool built = winclient_create3(program, given);
-    const int64_t spent_ms = lib_milli_time() - start_ms + 1;
-    rest_until_ms = std::max(rest_until_ms, start_ms - one_off_saving_ms) + spent_ms * one_off_time_share;
-    return built ? std::optional(program) : std::nullopt;
+    return winclient_create3(program, given) ? std::optional(program) : std::nullopt;
 }
 
 }  // namespace
@@ -282,6 +277,11 @@ std::optional<std::string> winclient_create_silent_install(std::string_view user
 
 bool winclient_is_resting() {
     return lib_milli_time() < rest_until_ms;
+}
+
+void winclient_count_work(int64_t start_ms) {
+    const int64_t spent_ms = lib_milli_time() - start_ms + 1;
+    rest_until_ms = std::max(rest_until_ms, start_ms - one_off_saving_ms) + spent_ms * one_off_time_share;
 }
 
 void winclient_remove_leftovers() {

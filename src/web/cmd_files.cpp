@@ -1,6 +1,7 @@
 // What is served from files: the static paths, attachments of groups, the desktop client's downloads, and the
 // commands that show a template or its text.
 #include "base/emsg.h"
+#include "base/lib_active.h"
 #include "base/lib_encode.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
@@ -113,25 +114,35 @@ std::optional<std::string> build_for_user(std::string_view link) {
     return winclient_create_for_user(user, password);
 }
 
+void answer_no_such_file(std::string_view name) {
+    answer_plain(lang_stringf("There is no such file (%s)\n", lib_script_fix(without_password(name)).c_str()));
+}
+
 // While builds have had their share of the server's time, the request waits, and asks again every second.
-void serve_download(chan& c, const std::string& name, int waited_s = 0) {
-    if (const auto stored = stored_download(name)) return cmd_web_file(c, *stored, download_type);
-    const bool is_silent = name.starts_with(silent_build_prefix), is_for_user = name.starts_with(user_build_prefix);
-    if ((is_silent || is_for_user) && winclient_is_resting()) {
-        if (waited_s < build_wait_s)
-            return wait_park(c, 1, 0, "",
-                             [&c, name, waited_s](const wait_answer&) { serve_download(c, name, waited_s + 1); });
+void serve_build(chan& c, const std::string& name, int waited_s) {
+    if (winclient_is_resting()) {
+        const auto again = [&c, name, waited_s](const wait_answer&) { serve_build(c, name, waited_s + 1); };
+        if (waited_s < build_wait_s) return wait_park(c, 1, 0, "", again);
         cur.reply.not_found = true;  // or a script would run this text
         return answer_plain(lang_get("Too many downloads are being prepared. Please try again in a few minutes.\n"));
     }
-    std::optional<std::string> built;
-    if (is_silent) built = build_silent_install();
-    if (is_for_user) built = build_for_user(std::string_view(name).substr(user_build_prefix.size()));
-    if (!built)
-        return answer_plain(
-            lang_stringf("There is no such file (%s)\n", lib_script_fix(without_password(name)).c_str()));
-    cmd_web_file(c, *built, download_type);
-    mem_remove(*built);
+    const int64_t start_ms = lib_milli_time();
+    const std::optional<std::string> built = name.starts_with(user_build_prefix)
+                                                 ? build_for_user(name.substr(user_build_prefix.size()))
+                                                 : build_silent_install();
+    if (built) {
+        cmd_web_file(c, *built, download_type);
+        mem_remove(*built);
+    } else {
+        answer_no_such_file(name);
+    }
+    winclient_count_work(start_ms);
+}
+
+void serve_download(chan& c, const std::string& name) {
+    if (const auto stored = stored_download(name)) return cmd_web_file(c, *stored, download_type);
+    if (name.starts_with(silent_build_prefix) || name.starts_with(user_build_prefix)) return serve_build(c, name, 0);
+    answer_no_such_file(name);
 }
 
 // ---- Static files

@@ -5,6 +5,7 @@
 
 #include "client/archive.h"
 #include "client/winclient.h"
+#include "support/data_dir.h"
 #include "support/test_user.h"
 #include "web/reply.h"
 
@@ -108,6 +109,23 @@ TEST_F(Downloads, CarryTheSitesOwnFilesNameAndLanguages) {
     EXPECT_EQ(german["trusted_server_certificates.pem"], "trusted_server_certificates.pem");
     EXPECT_TRUE(contains(server.get("/?lang=Deutsch").body, "/files/OurChat21a_Deutsch(German).exe"));
     EXPECT_TRUE(server.wait_for("log/error.log", "must be a 32x32 256 color 2238 byte icon"));
+}
+
+TEST_F(Downloads, BehindTheWebsOwnPortsTheClientGetsOurs) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"port 80\nextra_ports 80,8132\nssl_port 443\nextra_ssl_ports 443,8133\n", "8132", "8133"},
+        {"port 80\nextra_ports 80\nssl_port 443\nextra_ssl_ports 443\n", "80", "443"},
+        {"port 81\nextra_ports 8132\nssl_port 0\n", "81", "8133"},
+    };
+    for (const auto& [settings, port, ssl_port] : cases) {
+        const data_dir site(settings);
+        write_file(site / "client/Parlevo21a.zip", server.read("client/Parlevo21a.zip"));
+        winclient_scan();
+        ASSERT_TRUE(winclient_create());
+        const download got(read_file(site / "client/Parlevo21a_English.exe"));
+        EXPECT_EQ(match_of(got["config1.ini"], "^host_port test.example (.*)$"), port);
+        EXPECT_EQ(match_of(got["config.ini"], "^default_ssl_port (.*)$"), ssl_port);
+    }
 }
 
 TEST_F(Downloads, ALinkPresetsItsValuesAndNothingElse) {
