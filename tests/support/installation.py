@@ -46,7 +46,7 @@ class Server:
         (self.dir / "parlevosvr.ini").write_text(
             f"{settings}\npath {self.dir}\ndomain test.example\nport {self.port}\nextra_ports {self.port}\n"
             f"ssl_port {self.port + 1}\nextra_ssl_ports {self.port + 1}\nweb_message_refresh 1 second\n"
-            "languages English\nerror_auto_restart false\nfts_enabled false\njabber_gateways_enabled false\n",
+            "languages English\nerror_auto_restart false\njabber_gateways_enabled false\n",
             encoding="utf-8")
 
     def _free_port(self):

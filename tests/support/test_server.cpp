@@ -35,7 +35,7 @@ test_server::test_server(std::string_view settings, long disk_kb) {
     usual << "path " << dir() << "\ndomain test.example\n"
           << "port " << port << "\nextra_ports " << port << "\n"
           << "ssl_port " << ssl_port << "\nextra_ssl_ports " << ssl_port << "\n"
-          << "languages English\nerror_auto_restart false\nfts_enabled false\njabber_gateways_enabled false\n";
+          << "languages English\nerror_auto_restart false\njabber_gateways_enabled false\n";
     for (const char* log : flushed_logs) usual << "log_" << log << " on 10MB 2 flush\n";
     write(settings_file, usual.str());
     set(settings);

@@ -20,7 +20,7 @@ inline const std::string every_log_on =
 class test_server {
 public:
     // Lays out the default installation and a settings file: the given lines first, so that they win, then path,
-    // domain test.example, the ports, English only, and no watchdog, indexer or gateways.
+    // domain test.example, the ports, English only, no restart after a crash, and no gateways.
     // With disk_kb it all stands on a file system of that size (see disk()).
     explicit test_server(std::string_view settings = "", long disk_kb = 0);
     ~test_server();
