@@ -106,7 +106,7 @@ TEST_F(MainFrame, WhoMustSetUpHisAccountFindsItFirstUntilHeHasSavedIt) {
     };
     for (int round = 0; round < 2; round++) EXPECT_TRUE(contains(first_page(), "Please check your details"));
     ann.send("r_setuser", {{"uid", std::to_string(ann.uid)}, {"email", "ann@a.example"}});
-    EXPECT_TRUE(contains(first_page(), "No messages"));
+    EXPECT_TRUE(contains(first_page(), "<title>Overview"));
 }
 
 TEST_F(MainFrame, TheDesktopClientGetsItsStartDataAsLines) {

@@ -60,7 +60,7 @@ TEST_F(Form, ABodyEndsAtItsFirstEmptyField) {
         {"flag&a=1&", {{"a", "1"}}},
         {"a=1\0b=2"s, {{"a", "1"}, {"b", "2"}}},
         {"t=one%0D%0Atwo&u=raw\r\nrest", {{"t", "one\r\ntwo"}, {"u", "raw"}}},
-        {"a=" + std::string(80'000, 'x') + "&b=2", {{"a", std::string(69'999, 'x')}, {"b", "2"}}},
+        {"a=" + std::string(500'000, 'x') + "&b=2", {{"a", std::string(form_max_field_bytes - 1, 'x')}, {"b", "2"}}},
     };
     for (const decoding& each : cases) {
         form_decode_body("application/x-www-form-urlencoded", each.sent);
@@ -107,7 +107,7 @@ TEST_F(Form, TextPartsCountOnceTheirDelimiterHasCome) {
         {"--B\r\nContent-Type: a/b\r\nContent-Disposition: form-data; name=\"t\"\r\n\r\n\r\n--B--\r\n",
          {{"_type", "a/b"}, {"t", ""}}},
         {"--B\r\n\r\nno name\r\n--B\r\n--B--\r\n", {}},
-        {part + std::string(80'000, 'x') + "\r\n--B--\r\n", {{"t", std::string(69'998, 'x')}}},
+        {part + std::string(500'000, 'x') + "\r\n--B--\r\n", {{"t", std::string(form_max_field_bytes - 2, 'x')}}},
     };
     for (const decoding& each : cases) {
         form_decode_body(multipart, each.sent);

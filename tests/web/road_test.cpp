@@ -71,6 +71,7 @@ TEST(Road, AVisitorIsRoutedByHisPath) {
     EXPECT_TRUE(contains(server.get("/?cmd=atest7&x=%3Ci%3E").body, "number 0, with x = &lt;i&gt;"));
     EXPECT_TRUE(contains(server.get("/?cmd=atest7").body, "number 1,"));
 
+    ASSERT_EQ(server.tool({"-set_admin", "sesame"}).status, 0);  // before that it offers to set a password
     const http_reply console = server.get("/administration.htm");
     EXPECT_EQ(console.status, 401);
     EXPECT_EQ(console.header("WWW-Authenticate"), "Basic realm=\"Parlevo.test.example\"");
