@@ -171,7 +171,6 @@ constexpr config_option colors[] = {
 constexpr config_option client[] = {
     heading(lang_mark("The download")),
     {setting::use_windows_client, lang_mark("Offer the desktop client")},
-    {setting::win_set_host, lang_mark("It knows this server")},
     {setting::win_host_port, lang_mark("Host and port that it calls")},
     {setting::client_no_server_change, lang_mark("It is tied to this server")},
     {setting::win_default_use_ssl, lang_mark("It encrypts its connections")},
