@@ -51,7 +51,7 @@ void cmd_newchat_fail(const chan& c, int gid, const std::string& error, bool as_
 // Answers when he may not.
 bool may_save(int gid, bool as_admin) {
     if (gid == new_group) {
-        if (as_admin || user_can_create_chats(cur.user.inf)) return true;
+        if (as_admin || (user_can_use_chat_rooms(cur.user.inf) && user_can_create_chats(cur.user.inf))) return true;
         cmd_ok_lang(false, "You aren't allowed to create chat rooms");
     } else {
         if (may_change(gid, as_admin)) return chat_kind_check(gid);

@@ -90,6 +90,8 @@ void cmd_newgroup_fail(const std::string& reason, int gid, bool as_admin) {
 
 // Why he may not; null when he may.
 const char* check_right(int gid, bool as_admin) {
+    if (gid < 1 && !as_admin && !user_can_use_discussions(cmd_cur_inf()))
+        return lang_get("You are not allowed to use discussion groups");
     if (gid < 1)
         return as_admin || user_can_create_groups(cmd_cur_inf()) ? nullptr
                                                                  : lang_get("You aren't allowed to create discussions");

@@ -10,6 +10,7 @@
 #include "users/loggedin_news.h"
 #include "users/online.h"
 #include "users/pgroups.h"
+#include "users/rooms.h"
 #include "users/upcalls.h"
 #include "users/user_jobs.h"
 #include "users/user_prefs.h"
@@ -133,6 +134,8 @@ bool user_del(int hid, int uid) {
     gmsg(log_id::users, "Deleting user %d (%s)\n", uid, uinfo_display(user).c_str());
     user_logout2(hid, uid);
     user_clear_chan_inf(*user);
+    talk_end_all_of(hid, uid);  // a browser has no connection whose end would do these two
+    online_leave_everywhere(hid, uid);
     sub_del_all(uid);
     ugroup_del_all_ugroups_of_user(uid);
     // His messages go last, so that an account that could not be deleted still has them.
