@@ -605,7 +605,7 @@ constexpr ini_row all[] = {
     {NAMED(using_https), boolean, "false", "",
      "Whether our links begin with https, because a proxy in front of this server does the encryption. They name the port of port_tell."},
     {NAMED(jabber_gateways_enabled), boolean, "true", "",
-     "Whether users can reach their contacts on other messaging networks through the gateways of jabber_gateway."},
+     "Whether users can reach their contacts on other messaging networks through the gateways of jabber_gateway. After turning it off, only a restart closes jabber_server_port."},
     {NAMED(jabber_gateway), repeatable, "", "icq.example.net icq.example.net @icq 'ICQ' 'ICQ Number' 'ICQ Password'",
      "A Jabber gateway to another network: its domain, the host to connect to, the ending of its contacts' addresses, its name, the labels for account and password, and 0 if contacts need be asked for their presence only once. One line for each."},
     {NAMED(jabber_gateways_upgrade), boolean, "true", "",
