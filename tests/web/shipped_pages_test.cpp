@@ -182,10 +182,9 @@ TEST_F(ShippedPages, AnAnswerTakesOnlyItsOwnMessageAsHtml) {
 // Their type, "text", is none that a browser knows: it guesses from the first characters, and any link can ask for
 // them.
 TEST_F(ShippedPages, NoPageOfTheDesktopClientCanBeginLikeHtml) {
-    fs::copy(source_path("data/tplzk"), file_root("tplzk"), fs::copy_options::recursive);
     file_set_zelvik_client(true);
     for (const std::string& file : files_below("tplzk")) {
-        const tpl_page_ptr page = tpl_read_page(file);
+        const tpl_page_ptr page = tpl_read_file(source_path("data/tplzk/" + file));
         char before = '\n';  // whichever branches are taken, a page begins where one of its lines does
         for (const tpl_step& step : page->steps) {
             EXPECT_FALSE(before == '\n' && (step.op == tpl_op::variable || step.source.starts_with('<')))
