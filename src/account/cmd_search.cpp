@@ -16,6 +16,7 @@
 #include "users/friends.h"
 #include "users/online.h"
 #include "users/user_table.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/decode.h"
 #include "web/form.h"

@@ -16,6 +16,7 @@
 #include "users/online.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"

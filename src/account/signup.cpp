@@ -17,6 +17,7 @@
 #include "users/user_create.h"
 #include "users/user_login.h"
 #include "users/user_table.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"

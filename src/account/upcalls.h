@@ -1,7 +1,6 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
 
-#include "admin/admin_rights.h"
 #include "admin/cmd_admin_users.h"
 #include "client/cmd_client.h"
 #include "client/winclient.h"

@@ -2,7 +2,6 @@
 
 #include "account/cmd_login.h"
 #include "account/guest_links.h"
-#include "admin/admin_rights.h"
 #include "admin/cmd_help.h"
 #include "admin/cmd_manager.h"
 #include "admin/cmd_permissions.h"
@@ -21,6 +20,7 @@
 #include "users/cmd_prefs.h"
 #include "users/popauth.h"
 #include "users/user_table.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"

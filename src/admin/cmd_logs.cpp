@@ -4,7 +4,6 @@
 #include <deque>
 #include <memory>
 
-#include "admin/admin_rights.h"
 #include "admin/cmd_reports.h"
 #include "base/dir.h"
 #include "base/emsg.h"
@@ -17,6 +16,7 @@
 #include "base/outside.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"

@@ -5,7 +5,6 @@
 #include <memory>
 #include <utility>
 
-#include "admin/admin_rights.h"
 #include "admin/cmd_reports.h"
 #include "admin/ini_writer.h"
 #include "admin/upcalls.h"
@@ -30,6 +29,7 @@
 #include "users/user_jobs.h"
 #include "users/user_table.h"
 #include "users/users_file.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"

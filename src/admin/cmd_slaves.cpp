@@ -1,6 +1,5 @@
 #include "admin/cmd_slaves.h"
 
-#include "admin/admin_rights.h"
 #include "admin/cmd_help.h"
 #include "base/emsg.h"
 #include "base/lib_misc.h"
@@ -10,6 +9,7 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "federation/slaves.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"

@@ -1,6 +1,5 @@
 #include "admin/console.h"
 
-#include "admin/admin_rights.h"
 #include "admin/cmd_config.h"
 #include "admin/console_origin.h"
 #include "admin/console_password.h"
@@ -12,6 +11,7 @@
 #include "core/kalto.h"
 #include "users/user_login.h"
 #include "users/user_table.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"

@@ -6,13 +6,13 @@
 #include <cstdio>
 #include <filesystem>
 
-#include "admin/delete_tree.h"
 #include "admin/install_control.h"
 #include "admin/install_data.h"
 #include "admin/install_ini.h"
 #include "admin/install_prompt.h"
 #include "admin/install_startup.h"
 #include "admin/upcalls.h"
+#include "base/delete_tree.h"
 #include "base/emsg.h"
 #include "base/lib_file.h"
 #include "base/lib_lines.h"

@@ -12,6 +12,7 @@
 #include "discussions/member.h"
 #include "discussions/member_rights.h"
 #include "users/user_rights.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"

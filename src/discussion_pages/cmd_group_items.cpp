@@ -21,6 +21,7 @@
 #include "discussions/sub.h"
 #include "messages/msg_page.h"
 #include "users/user_prefs.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"

@@ -20,6 +20,7 @@
 #include "user_groups/ugroup_search.h"
 #include "users/user_check.h"
 #include "users/user_rights.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"

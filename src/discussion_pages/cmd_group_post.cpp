@@ -33,6 +33,7 @@
 #include "messages/umsg_change.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"

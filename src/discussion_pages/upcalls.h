@@ -1,7 +1,6 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
 
-#include "admin/admin_rights.h"
 #include "client/cmd_client.h"
 #include "conversation/cmd_chat_push.h"
 #include "conversation/cmd_ugroup_list.h"

@@ -36,7 +36,3 @@ void cmd_user_show2(chan& c);  // the composer, filled from the request's fields
 
 // Stores it in place of the draft "draft_mid" and answers the request; or else gives the reason why not.
 [[nodiscard]] std::string cmd_save_draft(umessage_parameters request);
-
-// The user name; for a user of another server with "-" and that server's name. The id stands in for an unknown name.
-std::string cmd_full_username(int hid, int uid);
-std::string cmd_full_username2(const Uinf& user);

@@ -11,6 +11,7 @@
 #include "messages/umsg_change.h"
 #include "messages/upcalls.h"
 #include "users/folders.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"

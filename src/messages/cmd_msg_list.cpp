@@ -20,6 +20,7 @@
 #include "users/user_create.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/decode.h"
 #include "web/form.h"

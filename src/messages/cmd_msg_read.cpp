@@ -14,6 +14,7 @@
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
 #include "users/user_prefs.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/decode.h"
 #include "web/form.h"

@@ -138,17 +138,6 @@ struct ugroup_walk {
 
 }  // namespace
 
-// ---- Names
-
-std::string cmd_full_username2(const Uinf& user) {
-    return user.hid == host_id() ? uinfo_user(user) : uinfo_user(user) + "-" + hosts_getname(user.hid);
-}
-
-std::string cmd_full_username(int hid, int uid) {
-    const Uinf* user = uinfo_find(hid, uid, true);
-    return user ? cmd_full_username2(*user) : std::to_string(uid) + "-" + hosts_getname(hid);
-}
-
 // ---- Lists
 
 std::optional<recipient_list> cmd_parse_msg_recipients(std::string_view hids, std::string_view uids,

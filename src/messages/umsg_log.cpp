@@ -10,6 +10,7 @@
 #include "messages/umsg_deliver.h"
 #include "messages/upcalls.h"
 #include "users/user_create.h"
+#include "users/user_table.h"
 
 namespace {
 

@@ -1,7 +1,6 @@
 // upcalls.h: the one door from this folder to the folders above it.
 #pragma once
 
-#include "admin/admin_rights.h"
 #include "discussion_pages/cmd_group_post.h"
 #include "gateways/icqm.h"
 #include "gateways/icqm_messages.h"

@@ -273,6 +273,8 @@ constexpr void (*loop_steps[])() = {
 
 void kalto_run() {
     mem_remove(file_root(control_file::exit));
+    smtp_idle();  // the first heartbeat says that the server is up, so these ports are open before it
+    nntp_idle();
     while (!main_is_exiting())
         for (auto step : loop_steps)
             if (!main_is_exiting()) step();

@@ -10,7 +10,6 @@
 #include "hosts/host_request.h"
 #include "hosts/must_tell.h"
 #include "user_groups/ugroup_rights.h"
-#include "user_groups/upcalls.h"
 #include "users/friends.h"
 #include "users/loggedin_news.h"
 #include "users/user_prefs.h"

@@ -15,6 +15,7 @@
 #include "users/upcalls.h"
 #include "users/user_prefs.h"
 #include "users/user_table.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/cmd.h"
 #include "web/form.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "base/delete_tree.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"

@@ -2,8 +2,6 @@
 #pragma once
 
 #include "account/cmd_friends.h"
-#include "admin/admin_rights.h"
-#include "admin/delete_tree.h"
 #include "conversation/cmd_chat_push.h"
 #include "conversation/cmd_talk_start.h"
 #include "conversation/talk.h"

@@ -1,4 +1,5 @@
 // Saving and deleting users; declared in user_table.h.
+#include "base/delete_tree.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_time.h"

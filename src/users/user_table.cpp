@@ -17,6 +17,7 @@
 #include "base/lib_text.h"
 #include "core/ini.h"
 #include "core/vars.h"
+#include "hosts/hosts.h"
 #include "users/loggedin.h"
 #include "users/upcalls.h"
 
@@ -322,4 +323,13 @@ void uinfo_hash_free() {
 int user_hash_num() {
     static const int number = std::clamp(ini_get_int(setting::user_hash_num), min_hash_num, max_hash_num);
     return number;
+}
+
+std::string cmd_full_username2(const Uinf& user) {
+    return user.hid == host_id() ? uinfo_user(user) : uinfo_user(user) + "-" + hosts_getname(user.hid);
+}
+
+std::string cmd_full_username(int hid, int uid) {
+    const Uinf* user = uinfo_find(hid, uid, true);
+    return user ? cmd_full_username2(*user) : std::to_string(uid) + "-" + hosts_getname(hid);
 }

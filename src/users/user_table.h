@@ -77,3 +77,7 @@ void uinfo_hash_set(Uinf user);
 void uinfo_hash_reserve(int64_t users);  // makes room for that many, and at least for user_hash_num
 void uinfo_hash_free();
 int user_hash_num();  // the setting, within its bounds, as it was at the start
+
+// The user name; for a user of another server with "-" and that server's name. The id stands in for an unknown name.
+std::string cmd_full_username(int hid, int uid);
+std::string cmd_full_username2(const Uinf& user);

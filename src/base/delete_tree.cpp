@@ -1,4 +1,4 @@
-#include "admin/delete_tree.h"
+#include "base/delete_tree.h"
 
 #include <unistd.h>
 

@@ -1,4 +1,4 @@
-#include "admin/admin_rights.h"
+#include "web/admin_rights.h"
 
 #include "base/safe.h"
 #include "core/chan.h"
