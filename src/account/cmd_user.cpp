@@ -18,6 +18,7 @@
 #include "users/user_table.h"
 #include "web/admin_rights.h"
 #include "web/chains.h"
+#include "web/client_language.h"
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/page_vars.h"
@@ -113,18 +114,24 @@ user_result save_form(Uinf& user, account_editor editor) {
     return {true, lang_get("User details saved")};
 }
 
-void save_and_show(const Uinf& stored, bool as_admin) {
+void save_and_show(chan& c, const Uinf& stored, bool as_admin) {
     Uinf user = stored;
-    if (outcome_needs_page(save_form(user, {.is_admin = as_admin}))) cmd_user_setup(user, false, as_admin);
+    const std::string language_before = uinfo_gets(user, user_text::language);
+    const user_result saved = save_form(user, {.is_admin = as_admin});
+    if (outcome_needs_page(saved)) return cmd_user_setup(user, false, as_admin);
+    if (!saved.ok || !is_own(user)) return;
+    // His desktop client keeps these from the login: its phrases, and such as whether he must still fill in the form.
+    if (uinfo_gets(user, user_text::language) != language_before) cmd_maybe_language_data(c);
+    cmd_server_data(c);
 }
 
-void r_setuser(chan&) {
+void r_setuser(chan& c) {
     const Uinf* user = named_account();
-    if (user) save_and_show(*user, caller_is_admin() && (!is_own(*user) || form_def("is_admin_page")));
+    if (user) save_and_show(c, *user, caller_is_admin() && (!is_own(*user) || form_def("is_admin_page")));
 }
 
-void cmd_update_details(chan&) {
-    if (const Uinf* user = own_account()) save_and_show(*user, false);
+void cmd_update_details(chan& c) {
+    if (const Uinf* user = own_account()) save_and_show(c, *user, false);
 }
 
 void cmd_setup(chan&) {

@@ -56,10 +56,12 @@ void add_if_present(zip_sources& files, const std::string& name, const std::stri
     if (lib_exists(path)) files.push_back({.name = name, .path = path});
 }
 
-void add_listed(zip_sources& files, const std::string& list) {
-    for (const std::string& name : lines_of(file_client(list))) {
+// Those of the list for that language; without one, of the list for all.
+void add_listed(zip_sources& files, const std::string& language = "") {
+    const std::string whose = language.empty() ? "" : "for " + language + " ";
+    for (const std::string& name : lines_of(file_client((language.empty() ? "client" : language) + ".add"))) {
         if (name.empty() || name.starts_with('#')) continue;
-        tmsg("Adding windows client file [%s] of %s\n", name.c_str(), list.c_str());
+        tmsg("Adding windows client file %s[%s]\n", whose.c_str(), name.c_str());
         files.push_back({.name = name, .path = file_client(name)});
     }
 }
@@ -157,7 +159,7 @@ zip_sources language_files(const preset& given) {
     add_if_present(files, trusted,
                    lib_exists(file_client(trusted)) ? file_client(trusted) : chan_server_certificate_name());
     add_if_present(files, "license.txt", lang_current_cl_license_file());
-    add_listed(files, lang_current() + ".add");
+    add_listed(files, lang_current());
     return files;
 }
 
@@ -171,7 +173,7 @@ bool winclient_create_base() {
     const std::string package = file_client(winclient_stem() + ".zip"), base = base_archive();
     imsg("Creating %s from %s\n", base.c_str(), package.c_str());
     zip_sources files;
-    add_listed(files, "client.add");
+    add_listed(files);
     for (const std::string& name : resource_names()) add_if_present(files, name, file_client(name));
     if (files.size() > max_base_files) {
         emsg("Too many zip files to add to client");

@@ -32,7 +32,7 @@ const char* error_text(zip_result result) {
     case zip_result::ok: break;
     case zip_result::cut_short: return "Unexpected end of zip file";
     case zip_result::invalid: return "Zip file structure invalid";
-    case zip_result::too_big: return "Entry too big";
+    case zip_result::too_big: return "Entry too big to split";
     case zip_result::read_failed: return "Input file read failure";
     case zip_result::cannot_open: return "Missing or empty zip file";
     case zip_result::write_failed: return "Output file write failure";

@@ -46,7 +46,8 @@ TEST(ClientStatus, HasTheFormThatEachVersionReads) {
 TEST(ClientStatus, TheLoginBringsTheServersData) {
     test_server server(
         "max_file_size 1MB\nlocal_name a:b\nmanager boss@x.example\nfts_min_substring_length 6\nencryption_default 2\n"
-        "default_ugroup_filter_index 3\nuse_chat_rooms false\nclient_run_external_program c:\\x\nguest_logins 4\n");
+        "default_ugroup_filter_index 3\nuse_chat_rooms false\nclient_run_external_program c:\\x\nguest_logins 4\n"
+        "fts_enabled false\n");
     ASSERT_TRUE(server.start());
     test_user root(server, "root"), bob(server, "bob", desktop_client);
     ASSERT_TRUE(root.create() && bob.join());
@@ -75,6 +76,28 @@ TEST(ClientStatus, TheLoginBringsTheServersData) {
     EXPECT_EQ(keys_of(server.post({{"cmd", "cmd_get_server_info"}, {"v1", "2.0g"}}).body),
               "result languages pop_host can_create guest_logins brand_text brand_image brand_image_checksum "
               "brand_web_page ");
+}
+
+TEST(ClientStatus, SavedDetailsBringTheServersDataAgainAndANewLanguageItsPhrases) {
+    test_server server("languages English,Deutsch(German)\n");
+    ASSERT_TRUE(server.start());
+    test_user root(server, "root", desktop_client), bob(server, "bob", desktop_client);
+    ASSERT_TRUE(root.join() && bob.join());
+    const auto keys = [](const auto& reply) { return keys_of(reply.body); };
+    const form_fields::value_type german{"language", "Deutsch(German)"};
+
+    EXPECT_TRUE(keys(bob.send("update_details", {{"name", "Robert"}})).starts_with("result message ser_data "))
+        << bob.last.body;
+    EXPECT_EQ(keys(bob.send("update_details", {german, {"display", "<b>"}})), "result message ");
+    EXPECT_TRUE(contains(keys(bob.send("update_details", {german})), " cur_language ser_data ")) << bob.last.body;
+    EXPECT_EQ(line_of(bob.last.body, "xlt_name"), "Deutsch(German)");
+    EXPECT_EQ(line_of(bob.last.body, "cur_language"), "Deutsch(German)");
+
+    // He has those phrases already; and another's account changes nothing for an administrator's client.
+    bob.send("r_setuser", {{"language", "English"}, {"lang_English", "999"}});
+    EXPECT_TRUE(keys(bob.last).starts_with("result message cur_language ser_data ")) << bob.last.body;
+    EXPECT_EQ(keys(root.send("r_setuser", {german, {"uid", "2"}})), "result message ");
+    EXPECT_EQ(line_of(root.last.body, "result"), "success");
 }
 
 TEST(ClientStatus, AClientThatListensElsewhereThanWeThinkIsToldSo) {
