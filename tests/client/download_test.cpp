@@ -221,7 +221,7 @@ TEST_F(Downloads, AFullDiskLeavesTheOldOneAndNoWorkingFiles) {
 // ---- Telling running clients
 
 TEST_F(Downloads, ClientsLearnOfANewVersionAfterADelayAndAFewAtATime) {
-    server.set("max_tell_upgrade_per_minute 1\n");
+    server.set("max_tell_upgrade_per_minute 1\nops_on_startup true\n");  // or the first minute ends after 5 seconds
     ASSERT_TRUE(server.start());
     test_user root(server, "root", "2.0g"), bob(server, "bob", "2.0g"), newest(server, "newest", "2.1a");
     ASSERT_TRUE(root.join() && bob.join() && newest.join());
