@@ -12,6 +12,7 @@ import random
 import re
 import smtplib
 import socket
+import subprocess
 import sys
 import threading
 import time
@@ -134,6 +135,7 @@ def kill_at_random(until):
         started[server] = float("inf")
         server.process.kill()
         server.process.wait()
+        subprocess.run(["pkill", "-f", f"^{server.dir}/parlevowatch"])  # it would go over to the next server
         sanitizers_are_quiet(server)
         server.start()
         started[server] = time.monotonic()
