@@ -8,13 +8,13 @@
 #include <cstdlib>
 #include <functional>
 
-#include "base/dmalloc.h"
-#include "base/hash_table.h"
-#include "base/lib_crash.h"
-#include "base/lib_ring.h"
 #include "base/lib_text.h"
-#include "base/qpair.h"
-#include "base/zmalloc.h"
+#include "containers/dmalloc.h"
+#include "containers/hash_table.h"
+#include "containers/lib_ring.h"
+#include "containers/qpair.h"
+#include "containers/zmalloc.h"
+#include "core/lib_crash.h"
 
 namespace {
 

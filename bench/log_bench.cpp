@@ -3,9 +3,9 @@
 #include <cstdio>
 
 #include "base/emsg.h"
-#include "base/lib_crash.h"
 #include "base/outside.h"
 #include "core/ini.h"
+#include "core/lib_crash.h"
 #include "support/scratch.h"
 
 namespace {

@@ -3,9 +3,9 @@
 
 #include "account/cmd_login.h"
 #include "account/cmd_user.h"
-#include "account/guest_links.h"
 #include "base/emsg.h"
 #include "base/lib_text.h"
+#include "conversation/guest_links.h"
 #include "core/chan.h"
 #include "core/identity.h"
 #include "core/ini.h"

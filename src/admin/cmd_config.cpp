@@ -1,7 +1,6 @@
 #include "admin/cmd_config.h"
 
 #include "account/cmd_login.h"
-#include "account/guest_links.h"
 #include "admin/cmd_help.h"
 #include "admin/cmd_manager.h"
 #include "admin/cmd_permissions.h"
@@ -11,7 +10,8 @@
 #include "admin/ini_writer.h"
 #include "base/emsg.h"
 #include "base/safe.h"
-#include "base/zmalloc.h"
+#include "containers/zmalloc.h"
+#include "conversation/guest_links.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"

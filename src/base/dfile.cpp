@@ -9,8 +9,8 @@
 #include <utility>
 #include <vector>
 
-#include "base/lib_crash.h"
 #include "base/safe.h"
+#include "core/lib_crash.h"
 
 namespace {
 

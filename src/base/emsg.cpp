@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "base/dfile.h"
-#include "base/lib_crash.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
@@ -16,6 +15,7 @@
 #include "base/outside.h"
 #include "base/pf_snprintf.h"
 #include "base/upcalls.h"
+#include "core/lib_crash.h"
 
 namespace {
 

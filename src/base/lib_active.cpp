@@ -9,13 +9,13 @@
 
 #include "base/dfile.h"
 #include "base/dlib.h"
-#include "base/dmalloc.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_time.h"
 #include "base/mfile.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "containers/dmalloc.h"
 
 namespace {
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "account/cmd_login.h"
-#include "account/guest_links.h"
 #include "base/emsg.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
@@ -11,6 +10,7 @@
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "conversation/cmd_talk.h"
+#include "conversation/guest_links.h"
 #include "conversation/talk.h"
 #include "core/chan.h"
 #include "core/ini.h"

@@ -12,13 +12,13 @@
 #include <vector>
 
 #include "base/dlib.h"
-#include "base/dmalloc.h"
 #include "base/emsg.h"
 #include "base/lib_date.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "containers/dmalloc.h"
 #include "core/tcplib.h"
 
 namespace {

@@ -15,9 +15,9 @@
 #include "core/kalto.h"
 #include "core/tollmere.h"
 #include "core/web_out.h"
-#include "mail_news/email.h"
 #include "mail_news/email_bounce.h"
-#include "mail_news/email_queue.h"
+#include "outbox/email.h"
+#include "outbox/email_queue.h"
 
 namespace {
 

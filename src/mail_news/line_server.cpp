@@ -11,7 +11,7 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tcplib.h"
-#include "mail_news/email.h"
+#include "outbox/email.h"
 #include "web/lang.h"
 
 namespace {

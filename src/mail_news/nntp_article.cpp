@@ -20,7 +20,7 @@
 #include "discussions/ifile.h"
 #include "discussions/item_find.h"
 #include "mail_news/mail_text.h"
-#include "mail_news/mime_writer.h"
+#include "outbox/mime_writer.h"
 #include "web/lang.h"
 #include "web/mime64.h"
 

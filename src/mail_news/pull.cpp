@@ -17,12 +17,12 @@
 #include "core/tcplib.h"
 #include "core/web_out.h"
 #include "discussions/group.h"
-#include "mail_news/email.h"
 #include "mail_news/ingest.h"
 #include "mail_news/line_server.h"
 #include "mail_news/nntp_article.h"
 #include "mail_news/pull_queue.h"
 #include "mail_news/pull_thread.h"
+#include "outbox/email.h"
 #include "web/lang.h"
 
 namespace {

@@ -13,9 +13,9 @@
 #include "core/kalto.h"
 #include "core/tcplib.h"
 #include "core/tollmere.h"
-#include "mail_news/email.h"
 #include "mail_news/line_server.h"
 #include "mail_news/smtp_route.h"
+#include "outbox/email.h"
 #include "web/cmd.h"
 #include "web/lang.h"
 

@@ -11,10 +11,10 @@
 #include "client/winclient.h"
 #include "core/ini.h"
 #include "core/kalto.h"
-#include "core/sounds.h"
 #include "core/vars.h"
 #include "shell/shell.h"
 #include "web/lang.h"
+#include "web/sounds.h"
 
 namespace {
 

@@ -1,7 +1,6 @@
 #include "shell/kalto_notice.h"
 
 #include "base/emsg.h"
-#include "base/lib_crash.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
@@ -10,9 +9,10 @@
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto_alert.h"
+#include "core/lib_crash.h"
 #include "core/vars.h"
-#include "mail_news/email.h"
 #include "messages/umsg_deliver.h"
+#include "outbox/email.h"
 #include "users/user_table.h"
 #include "web/lang.h"
 

@@ -7,13 +7,13 @@
 #include <utility>
 #include <vector>
 
-#include "base/dmalloc.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/lib_wrap.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
 #include "base/xlate.h"
+#include "containers/dmalloc.h"
 #include "core/encrypt_lib.h"
 #include "core/identity.h"
 #include "core/ini.h"

@@ -14,7 +14,6 @@
 #include "client/cmd_client.h"
 #include "core/chan.h"
 #include "core/ini.h"
-#include "core/sounds.h"
 #include "core/tollmere.h"
 #include "discussion_pages/cmd_group_sub.h"
 #include "hosts/hosts.h"
@@ -34,6 +33,7 @@
 #include "web/page_vars.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/sounds.h"
 #include "web/tpl.h"
 
 namespace {

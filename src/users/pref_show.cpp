@@ -4,7 +4,6 @@
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/safe.h"
-#include "core/sounds.h"
 #include "users/pref_table.h"
 #include "users/upcalls.h"
 #include "users/user_fields.h"
@@ -12,6 +11,7 @@
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/sounds.h"
 #include "web/tpl.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include "base/emsg.h"
 #include "base/lib_misc.h"
 #include "base/lib_time.h"
+#include "conversation/transcripts.h"
 #include "core/ini.h"
-#include "users/transcripts.h"
 #include "users/upcalls.h"
 
 namespace {

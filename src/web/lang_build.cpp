@@ -2,12 +2,12 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "base/dmalloc.h"
 #include "base/emsg.h"
 #include "base/lib_file.h"
 #include "base/lib_path.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "containers/dmalloc.h"
 #include "core/ini.h"
 #include "web/lang.h"
 #include "web/lang_machine.h"

@@ -6,8 +6,8 @@
 #include "base/lib_file.h"
 #include "base/lib_path.h"
 #include "base/safe_file.h"
-#include "core/changes.h"
 #include "core/ini.h"
+#include "web/changes.h"
 #include "web/lang_phrases.h"
 #include "web/lang_table.h"
 

@@ -4,7 +4,7 @@
 
 #include "base/lib_text.h"
 #include "base/outside.h"
-#include "base/pair.h"
+#include "containers/pair.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 
 #include <gtest/gtest.h>
 
-#include "base/dmalloc.h"
-#include "base/lib_ring.h"
 #include "base/safe.h"
+#include "containers/dmalloc.h"
+#include "containers/lib_ring.h"
 
 #pragma GCC diagnostic ignored "-Wformat"  // wrong directives are the subject here
 #pragma GCC diagnostic ignored "-Wformat-extra-args"

@@ -4,6 +4,7 @@
 #include "conversation/cmd_talk_start.h"
 #include "conversation/listener.h"
 #include "conversation/talk.h"
+#include "conversation/transcripts.h"
 #include "core/chan.h"
 #include "core/vars.h"
 #include "discussions/group.h"
@@ -12,7 +13,6 @@
 #include "user_groups/ugroup.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"
-#include "users/transcripts.h"
 
 namespace {
 

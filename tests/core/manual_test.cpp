@@ -4,9 +4,9 @@
 #include <gtest/gtest.h>
 
 #include "base/lib_path.h"
-#include "core/changes.h"
 #include "core/ini_docs.h"
 #include "support/data_dir.h"
+#include "web/changes.h"
 #include "web/lang.h"
 #include "web/tpl.h"
 

@@ -17,7 +17,7 @@
 #include "mail_news/nntp_server.h"
 #include "mail_news/pull.h"
 #include "mail_news/smtp_server.h"
-#include "mail_news/smtp_words.h"
+#include "outbox/smtp_words.h"
 #include "support/group_fixture.h"
 #include "users/user_create.h"
 #include "users/user_fields.h"

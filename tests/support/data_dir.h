@@ -2,9 +2,9 @@
 #pragma once
 
 #include "base/emsg.h"
-#include "base/lib_crash.h"
 #include "base/lib_path.h"
 #include "core/ini.h"
+#include "core/lib_crash.h"
 #include "support/scratch.h"
 
 class data_dir : public scratch_dir {

@@ -2,11 +2,11 @@
 #include "users/rooms.h"
 
 #include "base/lib_time.h"
+#include "conversation/transcripts.h"
 #include "core/chan.h"
 #include "messages/umsg.h"
 #include "support/set_clock.h"
 #include "table_site.h"
-#include "users/transcripts.h"
 #include "users/user_prefs.h"
 
 namespace {

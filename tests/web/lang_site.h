@@ -5,8 +5,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/lib_crash.h"
 #include "core/ini.h"
+#include "core/lib_crash.h"
 #include "support/scratch.h"
 #include "web/lang.h"
 

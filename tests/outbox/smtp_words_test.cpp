@@ -1,4 +1,4 @@
-#include "mail_news/smtp_words.h"
+#include "outbox/smtp_words.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "core/sounds.h"
+#include "web/sounds.h"
 
 #include <algorithm>
 #include <optional>

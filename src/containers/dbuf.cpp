@@ -1,10 +1,10 @@
-#include "base/dbuf.h"
+#include "containers/dbuf.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "base/dmalloc.h"
 #include "base/safe.h"
+#include "containers/dmalloc.h"
 
 namespace {
 

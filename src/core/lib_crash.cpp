@@ -1,4 +1,4 @@
-#include "base/lib_crash.h"
+#include "core/lib_crash.h"
 
 #include <fcntl.h>
 #include <pthread.h>
@@ -10,13 +10,13 @@
 #include <cstring>
 #include <exception>
 
-#include "base/dmalloc.h"
 #include "base/emsg.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/safe_file.h"
 #include "base/upcalls.h"
+#include "containers/dmalloc.h"
 
 namespace {
 

@@ -8,12 +8,12 @@
 
 #include <gtest/gtest.h>
 
-#include "base/dbuf.h"
 #include "base/dfile.h"
-#include "base/dmalloc.h"
-#include "base/lib_crash.h"
-#include "base/qmalloc.h"
-#include "base/zmalloc.h"
+#include "containers/dbuf.h"
+#include "containers/dmalloc.h"
+#include "containers/qmalloc.h"
+#include "containers/zmalloc.h"
+#include "core/lib_crash.h"
 #include "support/scratch.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "mail_news/mime_writer.h"
+#include "outbox/mime_writer.h"
 
 #include <algorithm>
 #include <vector>

@@ -1,4 +1,4 @@
-#include "core/changes.h"
+#include "web/changes.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,5 +1,5 @@
 // What goes into the mail queue, and what its reader makes of it.
-#include "mail_news/email.h"
+#include "outbox/email.h"
 
 #include <filesystem>
 #include <regex>
@@ -7,7 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "base/mfile.h"
-#include "mail_news/email_queue.h"
+#include "outbox/email_queue.h"
 #include "support/data_dir.h"
 #include "web/extract.h"
 #include "web/lang.h"

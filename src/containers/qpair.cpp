@@ -1,4 +1,4 @@
-#include "base/qpair.h"
+#include "containers/qpair.h"
 
 #include <memory>
 #include <new>
@@ -6,8 +6,8 @@
 
 #include "base/escapes.h"
 #include "base/lib_text.h"
-#include "base/qmalloc.h"
 #include "base/safe_file.h"
+#include "containers/qmalloc.h"
 
 // Every entry is in two chains: the whole list, and its bucket. In the bucket, a newer entry of a name always stands
 // before an older one.

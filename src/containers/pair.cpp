@@ -1,11 +1,11 @@
-#include "base/pair.h"
+#include "containers/pair.h"
 
 #include <cstring>
 #include <utility>
 
-#include "base/dmalloc.h"
 #include "base/emsg.h"
-#include "base/zmalloc.h"
+#include "containers/dmalloc.h"
+#include "containers/zmalloc.h"
 
 namespace {
 

@@ -11,12 +11,12 @@
 #include "base/dlib.h"
 #include "base/emsg.h"
 #include "base/lib_active.h"
-#include "base/lib_crash.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/pf_snprintf.h"
 #include "base/upcalls.h"
+#include "core/lib_crash.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "account/guest_links.h"
+#include "conversation/guest_links.h"
 
 #include "account/cmd_login.h"
 #include "account/upcalls.h"

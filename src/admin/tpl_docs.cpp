@@ -1,4 +1,4 @@
-#include "web/tpl_docs.h"
+#include "admin/tpl_docs.h"
 
 #include <algorithm>
 #include <array>

@@ -1,10 +1,10 @@
-#include "base/lib_ring.h"
+#include "containers/lib_ring.h"
 
 #include <algorithm>
 #include <charconv>
 #include <cstring>
 
-#include "base/dmalloc.h"
+#include "containers/dmalloc.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "base/qmalloc.h"
+#include "containers/qmalloc.h"
 
 #include <algorithm>
 #include <cstring>

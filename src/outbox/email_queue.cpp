@@ -1,4 +1,4 @@
-#include "mail_news/email_queue.h"
+#include "outbox/email_queue.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -16,9 +16,9 @@
 #include "base/safe.h"
 #include "core/ini.h"
 #include "core/kalto_alert.h"
-#include "mail_news/email.h"
-#include "mail_news/mime_writer.h"
-#include "mail_news/smtp_words.h"
+#include "outbox/email.h"
+#include "outbox/mime_writer.h"
+#include "outbox/smtp_words.h"
 
 namespace {
 

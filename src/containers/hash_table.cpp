@@ -1,4 +1,4 @@
-#include "base/hash_table.h"
+#include "containers/hash_table.h"
 
 #include <algorithm>
 #include <utility>

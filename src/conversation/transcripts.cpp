@@ -1,4 +1,4 @@
-#include "users/transcripts.h"
+#include "conversation/transcripts.h"
 
 #include <utility>
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "mail_news/email.h"
+#include "outbox/email.h"
 
 bool mime_is_ascii(std::string_view text);
 

@@ -1,5 +1,5 @@
 // Mails made of their pieces or of a template.
-#include "mail_news/email.h"
+#include "outbox/email.h"
 
 #include <algorithm>
 
@@ -13,7 +13,7 @@
 #include "core/identity.h"
 #include "core/ini.h"
 #include "hosts/hosts.h"
-#include "mail_news/mime_writer.h"
+#include "outbox/mime_writer.h"
 #include "web/lang.h"
 
 namespace {

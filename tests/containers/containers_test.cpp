@@ -1,11 +1,11 @@
 // Linked lists, hash tables, pair and qpair lists.
 #include <gtest/gtest.h>
 
-#include "base/hash_table.h"
-#include "base/pair.h"
-#include "base/qmalloc.h"
-#include "base/qpair.h"
-#include "base/zmalloc.h"
+#include "containers/hash_table.h"
+#include "containers/pair.h"
+#include "containers/qmalloc.h"
+#include "containers/qpair.h"
+#include "containers/zmalloc.h"
 #include "support/scratch.h"
 
 namespace {

@@ -1,11 +1,11 @@
-#include "base/zmalloc.h"
+#include "containers/zmalloc.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "base/dmalloc.h"
 #include "base/emsg.h"
 #include "base/upcalls.h"
+#include "containers/dmalloc.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "base/dmalloc.h"
+#include "containers/dmalloc.h"
 
 #include <algorithm>
 #include <csignal>
@@ -12,9 +12,9 @@
 #include <vector>
 
 #include "base/emsg.h"
-#include "base/lib_crash.h"
 #include "base/safe.h"
 #include "base/upcalls.h"
+#include "core/lib_crash.h"
 
 namespace {
 
