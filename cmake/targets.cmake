@@ -1,16 +1,15 @@
-# parlevo_library(<folder> [USES <folder>...] [LINKS <library>...])
+# parlevo_library(<folder> [LINKS <library>...])
 #
-# Makes a library of the sources in the current folder, except those named *_main.cpp, which are programs.
-# USES names the folders whose headers it may include. Everything else it needs is declared in its upcalls.h;
-# tests/project/layers.py holds the tree to that.
+# Makes a library of the sources in the current folder, except those named *_main.cpp, which are programs. It may use
+# the folders that stand before it in src/CMakeLists.txt; tests/project/layers.py holds the tree to that.
 function(parlevo_library name)
-    cmake_parse_arguments(arg "" "" "USES;LINKS" ${ARGN})
+    cmake_parse_arguments(arg "" "" "LINKS" ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS *.cpp *.h)
     list(FILTER sources EXCLUDE REGEX "_main\\.cpp$")
     add_library(${name} OBJECT ${sources})
     set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX)
     target_include_directories(${name} PUBLIC ${PROJECT_SOURCE_DIR}/src)
-    target_link_libraries(${name} PUBLIC ${arg_USES} ${arg_LINKS})
+    target_link_libraries(${name} PUBLIC ${arg_LINKS})
     set_property(GLOBAL APPEND PROPERTY PARLEVO_LIBRARIES ${name})
 endfunction()
 
