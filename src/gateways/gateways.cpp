@@ -1,13 +1,39 @@
 #include "gateways/gateways.h"
 
 #include "gateways/icqm.h"
+#include "gateways/icqm_messages.h"
 #include "gateways/jabber.h"
 #include "gateways/jabber_contacts.h"
+#include "gateways/jabber_messages.h"
 #include "gateways/jabber_prefs.h"
 #include "gateways/jabber_stanza.h"
 #include "gateways/jabber_transports.h"
+#include "messages/msg_send.h"
 #include "users/user_prefs.h"
 #include "web/tpl.h"
+
+namespace {
+
+bool takes_icq(int, std::string_view address) {
+    return icqm_num_from_email(address) != 0;
+}
+
+std::optional<umessage_result> send_jabber(const umessage_parameters& request, int, int) {
+    return jabber_send_message(request.from_uid, request.address, request);
+}
+
+std::optional<umessage_result> send_icq(const umessage_parameters& request, int chan_id, int delivery_id) {
+    const int number = icqm_num_from_email(request.address);
+    const umessage_result begun = icqm_send_message(request.from_uid, number, request, chan_id, delivery_id);
+    return begun && chan_id ? std::nullopt : std::optional(begun);
+}
+
+const message_gateway_table message_gateways{
+    {jabber_is_jabber_user, send_jabber},
+    {takes_icq, send_icq, true},
+};
+
+}  // namespace
 
 void gateways_user_login(int uid) {
     icqm_user_login(uid);

@@ -5,7 +5,7 @@
 #include "core/identity.h"
 #include "messages/msg_page.h"
 #include "messages/umsg_forward.h"
-#include "messages/upcalls.h"
+#include "outbox/email.h"
 #include "users/uinfo.h"
 #include "users/user_rights.h"
 #include "web/chains.h"

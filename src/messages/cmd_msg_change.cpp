@@ -9,7 +9,6 @@
 #include "messages/msg_form.h"
 #include "messages/msg_page.h"
 #include "messages/umsg_change.h"
-#include "messages/upcalls.h"
 #include "users/folders.h"
 #include "web/admin_rights.h"
 #include "web/chains.h"

@@ -1,5 +1,6 @@
 // The composer: empty, or filled for a reply, a forward, a draft or a second attempt. Sending is cmd_msg_send.cpp.
 #include "messages/cmd_msg_compose.h"
+#include "discussion_pages/cmd_group_post.h"
 
 #include <algorithm>
 
@@ -15,7 +16,6 @@
 #include "messages/sendmsg.h"
 #include "messages/umsg_broadcast.h"
 #include "messages/umsg_change.h"
-#include "messages/upcalls.h"
 #include "user_groups/ugroup_rights.h"
 #include "users/friends.h"
 #include "users/user_create.h"

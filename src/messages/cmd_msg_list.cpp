@@ -14,7 +14,6 @@
 #include "messages/umsg_broadcast.h"
 #include "messages/umsg_list.h"
 #include "messages/umsg_summary.h"
-#include "messages/upcalls.h"
 #include "users/loggedin.h"
 #include "users/online.h"
 #include "users/user_create.h"

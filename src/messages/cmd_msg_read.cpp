@@ -10,7 +10,6 @@
 #include "messages/sendmsg.h"
 #include "messages/umsg_change.h"
 #include "messages/umsg_list.h"
-#include "messages/upcalls.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
 #include "users/user_prefs.h"

@@ -14,7 +14,6 @@
 #include "core/chan.h"
 #include "messages/msg_form.h"
 #include "messages/reminder.h"
-#include "messages/upcalls.h"
 #include "user_groups/ugroup_rights.h"
 #include "users/loggedin.h"
 #include "users/remote_users.h"

@@ -13,7 +13,6 @@
 #include "hosts/hosts.h"
 #include "messages/cmd_msg.h"
 #include "messages/umsg_forward.h"
-#include "messages/upcalls.h"
 #include "user_groups/ugroup_rights.h"
 #include "users/friends.h"
 #include "users/user_table.h"

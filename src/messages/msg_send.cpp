@@ -17,7 +17,6 @@
 #include "hosts/must_tell.h"
 #include "messages/msg_form.h"
 #include "messages/msg_recipients.h"
-#include "messages/upcalls.h"
 #include "user_groups/ugroup_rights.h"
 #include "users/online.h"
 #include "users/user_prefs.h"
@@ -121,6 +120,19 @@ umessage_result result_of_answer(const wait_answer& answer) {
     return {.code = known ? delivery(reply.number) : delivery::failed, .text = reply.rest};
 }
 
+// ---- Through gateways
+
+std::vector<message_gateway>& gateways() {
+    static std::vector<message_gateway> rows;
+    return rows;
+}
+
+const message_gateway* gateway_for(int from_uid, std::string_view address) {
+    const auto takes = [&](const message_gateway& each) { return each.takes(from_uid, address); };
+    const auto found = std::ranges::find_if(gateways(), takes);
+    return found == gateways().end() ? nullptr : &*found;
+}
+
 // ---- One send
 
 // Somebody who gets a copy, or a user group of another server.
@@ -200,12 +212,8 @@ std::optional<umessage_result> deliver_one(const std::shared_ptr<send_run>& run,
         return std::nullopt;
     }
     if (request.to_uid != outside_uid || request.from_hid != host_id()) return local_send_messagef(request);
-    if (jabber_is_jabber_user(request.from_uid, request.address))
-        return jabber_send_message(request.from_uid, request.address, request);
-    const int number = icqm_num_from_email(request.address);
-    if (number == 0) return local_send_messagef(request);
-    const umessage_result begun = icqm_send_message(request.from_uid, number, request, run->chan_id, delivery_id);
-    return begun && run->chan_id ? std::nullopt : std::optional(begun);
+    const message_gateway* gateway = gateway_for(request.from_uid, request.address);
+    return gateway ? gateway->send(request, run->chan_id, delivery_id) : local_send_messagef(request);
 }
 
 send_outcome outcome_of(const send_run& run) {
@@ -256,8 +264,11 @@ void await_answers(chan& c, const std::shared_ptr<send_run>& run) {
     });
 }
 
-bool may_take_time(const send_target& target) {
-    return target.who.hid != host_id() || (target.who.uid == outside_uid && icqm_num_from_email(target.who.display));
+bool may_take_time(const send_target& target, int from_uid) {
+    if (target.who.hid != host_id()) return true;
+    const message_gateway* gateway =
+        target.who.uid == outside_uid ? gateway_for(from_uid, target.who.display) : nullptr;
+    return gateway && gateway->may_take_time;
 }
 
 std::shared_ptr<send_run> begin_run(umessage_parameters request, std::span<const umsg_recipient> recipients,
@@ -388,7 +399,8 @@ bool remote_send_messagef_background(const umessage_parameters& request) {
 void cmd_deliver_messages(chan& c, umessage_parameters request, std::span<const umsg_recipient> recipients,
                           send_done done) {
     const std::shared_ptr<send_run> run = begin_run(std::move(request), recipients, std::move(done));
-    if (std::ranges::none_of(run->targets, may_take_time)) return deliver_and_answer(c, run);
+    const auto is_slow = [&](const send_target& each) { return may_take_time(each, run->request.from_uid); };
+    if (std::ranges::none_of(run->targets, is_slow)) return deliver_and_answer(c, run);
 
     run->chan_id = c.id;
     await_answers(c, run);  // before anybody is asked, since an answer may come at once
@@ -418,6 +430,10 @@ void umsg_finish_sends() {
         deliver_some(run, turn());
         end_without_answer(*run);
     }
+}
+
+message_gateway_table::message_gateway_table(std::initializer_list<message_gateway> rows) {
+    gateways().insert(gateways().end(), rows);
 }
 
 void cmd_send_icq_message_cb(int chan_id, int delivery_id, bool success, std::string_view text) {

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <functional>
+#include <initializer_list>
+#include <optional>
 #include <span>
 
 #include "messages/msg_recipients.h"
@@ -36,7 +38,29 @@ void cmd_deliver_messages(chan& c, umessage_parameters request, std::span<const 
 // The same as work whose last turn calls `done`. Nothing is waited for: what goes to other servers is queued.
 turn_work umsg_delivery_work(umessage_parameters request, std::span<const umsg_recipient> recipients, send_done done);
 void umsg_finish_sends();  // at shutdown: those who have not had their turn get their copy
+
+// ---- Through gateways
+
+// Another messaging network, for addresses of our users' contacts there. The first row that takes an address has it:
+//
+//     const message_gateway_table gateways{
+//         {takes_example, example_send},
+//     };
+struct message_gateway {
+    bool (*takes)(int from_uid, std::string_view address);
+    // Nothing when the result follows by cmd_send_icq_message_cb, for the request that is parked under `chan_id`. With
+    // 0 there nobody waits for it.
+    std::optional<umessage_result> (*send)(const umessage_parameters& request, int chan_id, int delivery_id);
+    bool may_take_time = false;  // to find out whether it has arrived: the request is then parked
+};
+
+struct message_gateway_table {
+    message_gateway_table(std::initializer_list<message_gateway> rows);
+};
+
 void cmd_send_icq_message_cb(int chan_id, int delivery_id, bool success, std::string_view text);
+
+// ---- Afterwards
 
 // Stores the sender's own copy of what has reached these recipients, with the files if he keeps those.
 umessage_result umsg_keep_sent_copy(umessage_parameters request, std::span<const umsg_recipient> recipients);

@@ -15,7 +15,6 @@
 #include "messages/msg_recipients.h"
 #include "messages/umsg_list.h"
 #include "messages/umsg_summary.h"
-#include "messages/upcalls.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
 #include "users/user_create.h"

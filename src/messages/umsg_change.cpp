@@ -11,7 +11,6 @@
 #include "messages/umsg_count.h"
 #include "messages/umsg_deliver.h"
 #include "messages/umsg_files.h"
-#include "messages/upcalls.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
 #include "users/user_prefs.h"

@@ -19,7 +19,6 @@
 #include "messages/umsg_files.h"
 #include "messages/umsg_forward.h"
 #include "messages/umsg_summary.h"
-#include "messages/upcalls.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
 #include "users/online.h"

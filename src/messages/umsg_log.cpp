@@ -8,7 +8,6 @@
 #include "messages/cmd_msg.h"
 #include "messages/msg_recipients.h"
 #include "messages/umsg_deliver.h"
-#include "messages/upcalls.h"
 #include "users/user_create.h"
 #include "users/user_table.h"
 
