@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/emsg.h"
+#include "base/lang_get.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/safe.h"

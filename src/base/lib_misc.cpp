@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/emsg.h"
+#include "base/lang_get.h"
 #include "base/lib_text.h"
 #include "base/mfile.h"
 #include "base/safe.h"

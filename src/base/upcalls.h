@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/lang_mark.h"
+#include "base/lang_get.h"
 #include "base/setting.h"
 
 // Settings (core/ini.h)
@@ -29,9 +29,6 @@ std::string kalto_program_name();
 std::string tcp_remoteip(int fd);
 
 // Languages (web/lang.h)
-const char* lang_get(const char* phrase);
-[[gnu::format_arg(1)]] const char* lang_getf(const char* format);
-[[gnu::format(printf, 1, 2)]] std::string lang_stringf(const char* format, ...);
 const std::string& lang_current();
 int lang_current_num();
 int lang_num_languages();

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "base/emsg.h"
+#include "base/lang_get.h"
 #include "base/lib_time.h"
 #include "core/chan_loop.h"
 #include "core/fd_watch.h"

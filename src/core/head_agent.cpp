@@ -4,6 +4,7 @@
 #include <initializer_list>
 
 #include "base/emsg.h"
+#include "base/lang_get.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/safe.h"

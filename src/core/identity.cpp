@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "base/emsg.h"
+#include "base/lang_get.h"
 #include "base/lib_text.h"
 #include "core/ini.h"
 #include "core/kalto.h"

@@ -1,5 +1,6 @@
 // kalto_version.cpp: the build texts. They stand alone because a file with __TIME__ in it is never taken from the
 // compiler's cache.
+#include "base/lang_get.h"
 #include "base/safe.h"
 #include "core/identity.h"
 #include "core/kalto.h"

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/emsg.h"
+#include "base/lang_get.h"
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "core/dns2.h"

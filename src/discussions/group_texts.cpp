@@ -4,7 +4,7 @@
 
 #include "base/dlib.h"
 #include "base/emsg.h"
-#include "base/lang_mark.h"
+#include "base/lang_get.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_time.h"

@@ -4,7 +4,7 @@
 //     condition = "*"  |  header ":" text that its value holds, in any case
 #include <algorithm>
 
-#include "base/lang_mark.h"
+#include "base/lang_get.h"
 #include "base/lib_text.h"
 #include "mail_news/mail_text.h"
 #include "mail_news/mailbox_account.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <deque>
 
-#include "base/lang_mark.h"
+#include "base/lang_get.h"
 #include "base/lib_misc.h"
 #include "messages/umsg_deliver.h"
 #include "messages/umsg_list.h"

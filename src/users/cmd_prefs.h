@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-#include "base/lang_mark.h"
+#include "base/lang_get.h"
 
 struct chan;
 

@@ -6,7 +6,6 @@
 
 #include "base/emsg.h"
 #include "base/safe.h"
-#include "base/upcalls.h"
 #include "web/lang_table.h"
 #include "web/upcalls.h"
 
@@ -85,6 +84,8 @@ void lang_table_reset(const std::vector<std::string>& names) {
     languages().assign(names.size(), language());
     for (size_t i = 0; i < names.size(); i++) languages()[i].name = names[i];
     current = before_last_set = {};
+    lang_set_lookup(
+        [](std::string_view phrase, bool is_format) { return lookup(current.language, false, is_format, phrase); });
 }
 
 language& lang_table_at(int index) {
@@ -96,18 +97,6 @@ language& lang_table_current() {
 }
 
 // Phrases
-
-const char* lang_get(const char* phrase) {
-    return lookup(current.language, false, false, phrase).data();
-}
-
-const char* lang_getf(const char* format) {
-    return lookup(current.language, false, true, format).data();
-}
-
-std::string lang_oget(std::string_view phrase) {
-    return std::string(lookup(current.language, false, false, phrase));
-}
 
 const char* lang_ogetf(const char* format) {
     return lang_getf(format);
@@ -134,15 +123,6 @@ bool lang_match_any(std::string_view text, std::string_view phrase) {
     for (int language = 0; language < lang_num_languages(); language++)
         if (text == xxlang_get(language, phrase)) return true;
     return false;
-}
-
-std::string lang_stringf(const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    std::string text = str_vformat(lang_getf(format), arguments);
-    va_end(arguments);
-    text.resize(utf8_cut(text, lang_max_text).size());
-    return text;
 }
 
 int lang_nsprintf(char* buffer, int size, const char* format, ...) {

@@ -12,13 +12,12 @@
 #include <string_view>
 #include <vector>
 
-#include "base/lang_mark.h"
+#include "base/lang_get.h"
 
 struct tpl_list;
 
 constexpr int lang_max_languages = 15;
 constexpr int lang_max_tpl_sets = 10;  // in each language
-constexpr size_t lang_max_text = 4999;
 
 // Loading
 
@@ -26,19 +25,11 @@ void lang_init();                          // loads the languages of the setting
 void lang_init_do(std::string_view list);  // the same for a comma-separated list of names
 void lang_free();
 
-// Phrases. Each lookup gives the current language's translation, or the phrase itself when there is none.
-// The language build collects the literals of lang_get, lang_getf, lang_stringf, lang_nsprintf and lang_mark.
+// Phrases. lang_get, lang_getf, lang_stringf and lang_oget, which every folder may call, are in base/lang_get.h.
 
-const char* lang_get(const char* phrase);  // a phrase without "%"
-// A printf format. A translation is used only when it has the format's own directives, or none.
-[[gnu::format_arg(1)]] const char* lang_getf(const char* format);
-// Translates the format as lang_getf does and fills it in; at most lang_max_text bytes.
-[[gnu::format(printf, 1, 2)]] std::string lang_stringf(const char* format, ...);
-// The same into a buffer of size + 1 bytes, as nsprintf does; 0 for a null buffer.
+// As lang_stringf, into a buffer of size + 1 bytes, as nsprintf does; 0 for a null buffer.
 [[gnu::format(printf, 3, 4)]] int lang_nsprintf(char* buffer, int size, const char* format, ...);
 
-// For texts that are no literal of ours (a setting, a stored name) and that the language build is not to collect.
-std::string lang_oget(std::string_view phrase);
 [[gnu::format_arg(1)]] const char* lang_ogetf(const char* format);
 
 // For the $$phrases$$ of web templates, client templates and help pages, which share one table.
