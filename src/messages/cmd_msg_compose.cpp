@@ -1,6 +1,5 @@
 // The composer: empty, or filled for a reply, a forward, a draft or a second attempt. Sending is cmd_msg_send.cpp.
 #include "messages/cmd_msg_compose.h"
-#include "discussion_pages/cmd_group_post.h"
 
 #include <algorithm>
 
@@ -12,6 +11,7 @@
 #include "core/chan.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "discussion_pages/cmd_group_post.h"
 #include "messages/msg_page.h"
 #include "messages/sendmsg.h"
 #include "messages/umsg_broadcast.h"

@@ -6,6 +6,7 @@
 #include "base/lib_mail.h"
 #include "base/lib_text.h"
 #include "base/outside.h"
+#include "user_groups/ugroup_rights.h"
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/reply.h"
@@ -13,7 +14,7 @@
 
 namespace {
 
-constexpr int max_msg_mode = 2;
+constexpr int8_t max_msg_mode = 2;
 
 // A browser sends a file field in which nothing was chosen as an empty file without a name.
 bool holds_upload(const std::string& field) {
@@ -32,12 +33,22 @@ void cmd_parse_incoming_message_parameters(umessage_parameters& request) {
     request.from_uid = cmd_cur_uid();
     request.from_display = cur.user.display;
     request.from_username = cmd_cur_full_user_name();
-    request.subject = str_trim(outside_header_value(form_find("subject")));
-    request.priority = std::clamp(form_find_int("priority"), -1, 1);
+    request.subject = form_find("subject");
+    request.priority = form_find_int("priority");
     request.signature = form_find("signature");
     request.is_encrypted = form_ticked("is_encrypted");
-    request.msg_mode = int8_t(std::clamp(form_find_int("msg_mode"), 0, max_msg_mode));
+    request.msg_mode = int8_t(form_find_int("msg_mode"));
     request.sender_not_in_recipients = form_ticked("sender_not_in_recipients");
+    cmd_tidy_message_parameters(request);
+}
+
+void cmd_tidy_message_parameters(umessage_parameters& request) {
+    request.subject = str_trim(outside_header_value(request.subject));
+    request.priority = std::clamp(request.priority, -1, 1);
+    request.msg_mode = std::clamp(request.msg_mode, int8_t{0}, max_msg_mode);
+    request.to_filter = std::clamp(request.to_filter, 0, ugroup_max_filter);
+    request.send_time = std::max(request.send_time, time_t{0});
+    request.transcript_type = std::clamp(request.transcript_type, transcript_kind::none, transcript_kind::chat_room);
 }
 
 std::string cmd_parse_incoming_forwarded_attachments() {
@@ -87,21 +98,7 @@ std::string umsg_attachment_path(const umsg& message, int n) {
 
 umessage_parameters umsg_as_request(const umsg& message) {
     umessage_parameters request;
-    request.from_hid = message.from_hid;
-    request.from_uid = message.from_uid;
-    request.from_display = message.from_display;
-    request.from_username = message.from_username;
-    request.real_to_hid = message.real_to_hid;
-    request.real_to_uid = message.real_to_uid;
-    request.real_to_group = message.real_to_group;
-    request.to_display = message.to_display;
-    request.sender_not_in_recipients = message.sender_not_in_recipients;
-    request.subject = message.subject;
-    request.text = message.text;
-    request.priority = message.priority;
-    request.is_encrypted = message.is_encrypted;
-    request.signature = message.signature;
-    request.msg_mode = message.msg_mode;
+    static_cast<umsg_contents&>(request) = message;
     request.set_request_moderate = umsg_get_request_moderate(message);
     for (int n = 0; const umsg_attachment& each : message.attachments)
         if (std::optional<std::string> data = lib_file_read(umsg_attachment_path(message, n++)))

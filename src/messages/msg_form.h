@@ -9,6 +9,7 @@ std::string cmd_attach_var(int k);  // the field of upload k, from 0: "attach", 
 // The sender, who is the current user, and the fields subject, priority, signature, is_encrypted, msg_mode and
 // sender_not_in_recipients.
 void cmd_parse_incoming_message_parameters(umessage_parameters& request);
+void cmd_tidy_message_parameters(umessage_parameters& request);  // brings what outsiders say into its range
 
 // Each of these gives the reason of a failure, and "" for none.
 

@@ -51,39 +51,69 @@ bool has_arrived(const umessage_result& result) {
 
 // ---- To another server
 
+// The fields of the host command, in their order: what is told, and what is read there.
+template <class record, class visitor>
+void each_host_field(record& request, visitor visit) {
+    visit("fromhid", request.from_hid);
+    visit("fromuid", request.from_uid);
+    visit("from_display", request.from_display);
+    visit("from_username", request.from_username);
+    visit("touid", request.to_uid);
+    visit("is_ugroup", request.is_ugroup);
+    visit("to_filter", request.to_filter);
+    visit("to_display", request.to_display);
+    visit("real_to_hid", request.real_to_hid);
+    visit("real_to_uid", request.real_to_uid);
+    visit("real_to_group", request.real_to_group);
+    visit("subject", request.subject);
+    visit("message", request.text);
+    visit("priority", request.priority);
+    visit("signature", request.signature);
+    visit("is_encrypted", request.is_encrypted);
+    visit("msg_mode", request.msg_mode);
+    visit("sender_not_in_recipients", request.sender_not_in_recipients);
+    visit("send_time", request.send_time);
+    visit("is_read", request.is_read);
+    visit("email_count", request.email_count);
+    visit("transcript_type", request.transcript_type);
+    visit("request_moderate", request.set_request_moderate);
+}
+
 struct host_field {
     std::string_view name;
     std::string value;
 };
 
-// The other server takes the sender to be one of ours. So a stranger whose message we pass on goes by name alone.
+std::string host_value(const std::string& text) {
+    return text;
+}
+
+template <class number>
+std::string host_value(number value) {
+    return std::to_string(int64_t(value));
+}
+
 std::vector<host_field> host_fields(const umessage_parameters& request) {
-    const auto number = [](auto value) { return std::to_string(int64_t(value)); };
-    return {
-        {"fromhid", number(request.from_hid)},
-        {"fromuid", number(request.from_hid == host_id() ? request.from_uid : outside_uid)},
-        {"from_display", request.from_display},
-        {"from_username", request.from_username},
-        {"touid", number(request.to_uid)},
-        {"is_ugroup", number(request.is_ugroup)},
-        {"to_filter", number(request.to_filter)},
-        {"to_display", request.to_display},
-        {"real_to_hid", request.real_to_hid},
-        {"real_to_uid", request.real_to_uid},
-        {"real_to_group", request.real_to_group},
-        {"subject", request.subject},
-        {"message", request.text},
-        {"priority", number(request.priority)},
-        {"signature", request.signature},
-        {"is_encrypted", number(request.is_encrypted)},
-        {"msg_mode", number(request.msg_mode)},
-        {"sender_not_in_recipients", number(request.sender_not_in_recipients)},
-        {"send_time", number(request.send_time)},
-        {"is_read", number(request.is_read)},
-        {"email_count", number(request.email_count)},
-        {"transcript_type", number(request.transcript_type)},
-        {"request_moderate", number(request.set_request_moderate)},
-    };
+    std::vector<host_field> fields;
+    each_host_field(request, [&](std::string_view name, const auto& value) {
+        // The other server takes the sender to be one of ours. So a stranger whose message we pass on goes by name.
+        const bool is_strangers_id = name == "fromuid" && request.from_hid != host_id();
+        fields.push_back({name, is_strangers_id ? host_value(outside_uid) : host_value(value)});
+    });
+    return fields;
+}
+
+void read_host_field(std::string_view name, std::string& text) {
+    text = form_find(name);
+}
+
+void read_host_field(std::string_view name, bool& flag) {
+    flag = form_find_int(name) != 0;
+}
+
+template <class number>
+void read_host_field(std::string_view name, number& value) {
+    value = number(form_find_int(name));
 }
 
 std::string host_query(const umessage_parameters& request) {
@@ -330,23 +360,10 @@ void answer_host(delivery code, std::string_view text) {
 // The sender's server is the one that cmd_host has checked, whatever "fromhid" says.
 umessage_parameters request_from_host() {
     umessage_parameters request;
-    cmd_parse_incoming_message_parameters(request);
-    request.remote = true;
+    each_host_field(request, [](std::string_view name, auto& value) { read_host_field(name, value); });
+    cmd_tidy_message_parameters(request);
     request.from_hid = form_find_int("host_id");
-    request.from_uid = form_find_int("fromuid");
-    request.from_display = form_find("from_display");
-    request.from_username = form_find("from_username");
-    request.to_filter = std::clamp(form_find_int("to_filter"), 0, ugroup_max_filter);
-    request.to_display = form_find("to_display");
-    request.real_to_hid = form_find("real_to_hid");
-    request.real_to_uid = form_find("real_to_uid");
-    request.real_to_group = form_find("real_to_group");
-    request.text = form_find("message");
-    request.send_time = std::max(form_find_int("send_time"), 0);
-    request.is_read = form_find_int("is_read") != 0;
-    request.email_count = form_find_int("email_count");
-    request.transcript_type = transcript_kind(std::clamp(form_find_int("transcript_type"), 0, 2));
-    request.set_request_moderate = form_find_int("request_moderate") != 0;
+    request.remote = true;
     return request;
 }
 
@@ -361,8 +378,7 @@ std::string host_request_check(const umessage_parameters& request, const umsg_re
 // Members of a group who live on yet other servers are not waited for: the sender's server would give up first.
 void cmd_remote_send_message(chan& c) {
     umessage_parameters request = request_from_host();
-    const umsg_recipient to{form_find_int("is_ugroup") ? request.to_filter + 1 : 0, host_id(), form_find_int("touid"),
-                            ""};
+    const umsg_recipient to{request.is_ugroup ? request.to_filter + 1 : 0, host_id(), request.to_uid, ""};
     std::string reason = host_request_check(request, to);
     if (reason.empty()) reason = cmd_parse_incoming_attachments(request);
     if (!reason.empty()) return answer_host(delivery::failed, reason);

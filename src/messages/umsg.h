@@ -27,43 +27,56 @@ struct umsg_attachment {
     int64_t size = 0;
 };
 
-struct umsg {
-    int version = umsg_version;  // of the line that it was decoded from
-    int owner_uid = 0;
-    int mid = 0;  // counted from 1 in each store
-    umsg_type type = umsg_type::received;
-    int folder_num = 0;  // 0 is the default folder
-    int read = 0;        // 0 or 1; in the broadcast store, the broadcast_kind
-    bool replied = false, marked = false, trash = false;
-
-    time_t send_time = 0;
-    time_t trash_time = 0;    // of a sent copy that is or was in the trash: its index time; else 0
-    time_t arrival_time = 0;  // a reminder's due time; else that of the last change, and 0 once made unread again
-    time_t second_time = 0;   // of a message that a reminder delivered: the time of the one it was made from
-
-    int from_hid = 0, from_uid = 0;
+// What every copy of a message has in common, on whatever server.
+//
+// A request for a delivery (umessage_parameters) begins with the same two records, which are copied whole. So a new
+// field has its place here, in the record line (umsg_record.cpp) and, if other servers are to hear of it, in the host
+// command (each_host_field in msg_send.cpp).
+struct umsg_contents {
+    int from_hid = 0, from_uid = 0;  // user id 0 is the system
     std::string from_display, from_username;
     // Parallel lists, joined by ",", of everybody whom the sender addressed. A group entry is 0 for a user, above 0
     // for a user group and below 0 for a discussion group.
     std::string real_to_hid, real_to_uid, real_to_group, to_display;
-    int to_filter = 0;  // the presence filter of a send to a user group
     bool sender_not_in_recipients = false;
 
     std::string subject, text;
-    std::vector<umsg_attachment> attachments;
     int priority = 0;  // above 0 high, below 0 low
-    uint32_t flags = 0;
-    int bid = 0;  // of a copy of a broadcast: its id in the broadcast store, which holds the attachment files
 
     bool is_encrypted = false;  // these three are the desktop client's
     std::string signature;
     int8_t msg_mode = 0;
+};
+
+// What is one copy's own, and known when it is delivered.
+struct umsg_details {
+    umsg_type type = umsg_type::received;
+    int folder_num = 0;  // 0 is the default folder
+    bool replied = false, marked = false;
+    int to_filter = 0;  // the presence filter of a send to a user group
+
+    time_t send_time = 0;
+    time_t second_time = 0;  // of a message that a reminder delivered: the time of the one it was made from
 
     int repeat = 0;                    // seconds between the repetitions of a reminder; 0: once
     bool reminder_of_message = false;  // a reminder about a stored message, not a message whose sending waits
     bool is_sent_reminder = false;     // a reminder that is listed among the sent messages
     bool reminder_created = false;     // a reminder delivered this message
     int reminder_mid = 0;              // that reminder, when it repeats
+};
+
+struct umsg : umsg_contents, umsg_details {
+    int version = umsg_version;  // of the line that it was decoded from
+    int owner_uid = 0;
+    int mid = 0;   // counted from 1 in each store
+    int read = 0;  // 0 or 1; in the broadcast store, the broadcast_kind
+    bool trash = false;
+    time_t trash_time = 0;    // of a sent copy that is or was in the trash: its index time; else 0
+    time_t arrival_time = 0;  // a reminder's due time; else that of the last change, and 0 once made unread again
+
+    std::vector<umsg_attachment> attachments;
+    uint32_t flags = 0;
+    int bid = 0;  // of a copy of a broadcast: its id in the broadcast store, which holds the attachment files
 };
 
 constexpr uint32_t umsg_flag_request_moderate = 1;

@@ -185,55 +185,32 @@ refusal check_quota(const umessage_parameters& request, const umsg& message) {
 
 // ---- Storing
 
-void copy_people(const umessage_parameters& request, umsg& m) {
-    const auto list_or = [](const std::string& list, int alone) {
-        return list.empty() || list == "0" ? std::to_string(alone) : list;
+umsg new_record(const umessage_parameters& request, int uid, int mid) {
+    const auto fill_list = [](std::string& list, int alone) {
+        if (list.empty() || list == "0") list = std::to_string(alone);
     };
-    m.from_hid = request.from_hid;
-    m.from_uid = request.from_uid;
-    m.from_display =
-        utf8_cut(request.from_display,
-                 request.type == umsg_type::sent ? max_sent_copy_display_bytes : umessage_max_sender_display_bytes);
-    m.from_username = request.from_username;
-    m.real_to_hid = list_or(request.real_to_hid, request.to_hid);
-    m.real_to_uid = list_or(request.real_to_uid, m.owner_uid);
-    m.real_to_group = list_or(request.real_to_group, 0);
-    m.to_display = request.to_display.empty() ? user_display(host_id(), m.owner_uid) : request.to_display;
-    m.to_filter = request.to_filter;
-    m.sender_not_in_recipients = request.sender_not_in_recipients;
-}
-
-void copy_content(const umessage_parameters& request, umsg& m) {
-    m.subject = request.subject;
-    m.text = request.text;
+    umsg m{umsg_contents(request), umsg_details(request)};
+    m.owner_uid = uid;
+    m.mid = mid;
+    m.from_display = utf8_cut(m.from_display, m.type == umsg_type::sent ? max_sent_copy_display_bytes
+                                                                        : umessage_max_sender_display_bytes);
+    fill_list(m.real_to_hid, request.to_hid);
+    fill_list(m.real_to_uid, uid);
+    fill_list(m.real_to_group, 0);
+    if (m.to_display.empty()) m.to_display = user_display(host_id(), uid);
     for (const umessage_attachment& each : request.attachments)
         m.attachments.push_back({each.name, each.content_type, std::ssize(each.data)});
-    m.priority = request.priority;
     m.flags = request.set_request_moderate ? umsg_flag_request_moderate : 0;
-    m.is_encrypted = request.is_encrypted;
-    m.signature = request.signature;
-    m.msg_mode = request.msg_mode;
-}
 
-void copy_state(const umessage_parameters& request, umsg& m) {
-    m.type = request.type;
-    m.folder_num = request.folder_num;
+    if (m.send_time == 0) m.send_time = time_now();
     m.read = request.is_read;
-    m.replied = request.replied;
-    m.marked = request.marked;
-    m.send_time = request.send_time != 0 ? request.send_time : time_now();
     m.arrival_time = request.is_read ? time_now() : 0;
-    m.second_time = request.second_time;
-    m.reminder_of_message = request.reminder_of_message;
-    m.is_sent_reminder = request.is_sent_reminder;
-    m.reminder_created = request.reminder_created;
-    m.reminder_mid = request.reminder_mid;
-    if (request.type == umsg_type::reminder && request.reminder_time > 0) {
+    if (m.type == umsg_type::reminder && request.reminder_time > 0) {
         m.arrival_time = request.reminder_time;
-        m.repeat = request.repeat;
         m.read = 1;
     }
-    if (m.owner_uid == broadcast_store_uid) m.read = static_cast<int>(request.broadcast_type);
+    if (uid == broadcast_store_uid) m.read = static_cast<int>(request.broadcast_type);
+    return m;
 }
 
 void note_contact(const umsg& message) {
@@ -245,17 +222,13 @@ void note_contact(const umsg& message) {
 }
 
 umessage_result store(const umessage_parameters& request, int uid) {
-    umsg message;
-    message.owner_uid = uid;
-    message.mid = umsg_nextid(uid);
-    if (message.mid < 0) {
-        imsg("Message failed (mid=%d)\n", message.mid);
-        return not_saved(lang_stringf("Message creation failed (id=%d)", message.mid));
+    const int mid = umsg_nextid(uid);
+    if (mid < 0) {
+        imsg("Message failed (mid=%d)\n", mid);
+        return not_saved(lang_stringf("Message creation failed (id=%d)", mid));
     }
     imsg("umessage_add from=%d:%d, to=%d:%d\n", request.from_hid, request.from_uid, request.to_hid, uid);
-    copy_people(request, message);
-    copy_content(request, message);
-    copy_state(request, message);
+    umsg message = new_record(request, uid, mid);
 
     if (refusal why = check_quota(request, message)) return refused(*why);
     if (!kalto_disk_space_ok_to_add(std::ssize(message.text) + attached_bytes(message)))

@@ -17,40 +17,22 @@ struct umessage_attachment {
     std::string name, content_type, data;
 };
 
-// One message to one recipient. What has no comment is stored in the field of that name of umsg.
-struct umessage_parameters {
-    int from_hid = 0, from_uid = 0;  // user id 0 is the system
-    std::string from_display, from_username;
-    bool remote = false;  // it came from another server
+// One message to one recipient. An empty to_display is the recipient's own, and a send_time of 0 is now.
+struct umessage_parameters : umsg_contents, umsg_details {
+    umessage_parameters() { real_to_hid = real_to_uid = real_to_group = "0"; }  // the recipient alone
 
+    bool remote = false;         // it came from another server
     int to_hid = 0, to_uid = 0;  // a user, broadcast_store_uid or outside_uid
-    std::string to_display;      // "" is the recipient's own
     std::string address;         // for outside_uid: a user name, a mail address or a phone number
     broadcast_kind broadcast_type = broadcast_kind::none;
-    std::string real_to_hid = "0", real_to_uid = "0", real_to_group = "0";  // "0" is the recipient alone
     bool is_ugroup = false;  // for the sender, who expands groups: delivery does not look at it
-    int to_filter = 0;
-    bool sender_not_in_recipients = false;
 
-    std::string subject, text;
     std::vector<umessage_attachment> attachments;
-    int priority = 0;
-    time_t send_time = 0;  // 0 is now
-    int email_count = 0;   // how often it has passed through mail
+    int email_count = 0;  // how often it has passed through mail
     transcript_kind transcript_type = transcript_kind::none;
 
-    umsg_type type = umsg_type::received;
-    int folder_num = 0;
-    bool is_read = false, marked = false, replied = false, set_request_moderate = false;
-
-    bool is_encrypted = false;
-    std::string signature;
-    int8_t msg_mode = 0;
-
+    bool is_read = false, set_request_moderate = false;
     time_t reminder_time = 0;  // when a reminder is due
-    time_t second_time = 0;
-    int repeat = 0, reminder_mid = 0;
-    bool reminder_of_message = false, is_sent_reminder = false, reminder_created = false;
 };
 
 // The numbers travel between servers and to the desktop client.

@@ -151,8 +151,9 @@ protected:
         chan_add(c);
         result = "waiting";
         wait_park(c, 100, 0, "", [this](const wait_answer& answer) { result = answer.text; });
-        if (const umessage_result begun = icqm_send_message(bob, number, {.text = text}, c.id, 0); !begun)
-            result = begun.text;
+        umessage_parameters request;
+        request.text = text;
+        if (const umessage_result begun = icqm_send_message(bob, number, request, c.id, 0); !begun) result = begun.text;
     }
 
     // ---- Another client

@@ -15,7 +15,12 @@ protected:
         return "<iq type='result' id='lookup_name' from='" + from + "@gw.test/home' to='bob@im.test'><vCard>" + fields +
                "</vCard></iq>";
     }
-    static std::string send_to(const std::string& address, const umessage_parameters& request = {.text = "Hi"}) {
+    static std::string send_to(const std::string& address, const std::string& text = "Hi",
+                               const std::string& subject = "", size_t files = 0) {
+        umessage_parameters request;
+        request.text = text;
+        request.subject = subject;
+        request.attachments.resize(files);
         const umessage_result result = jabber_send_message(bob, address, request);
         return (result ? "1 " : "0 ") + result.text;
     }
@@ -78,9 +83,9 @@ TEST_F(JabberContacts, AMessageGoesOutOnlyWhileHeIsConnected) {
     EXPECT_EQ(send_to("1@icq"), "0 You have not been successfully connected to ICQ yet. Reason: Still trying to "
                                 "connect. Try again in a minute");
     connect_bob();
-    EXPECT_EQ(send_to("1@icq", {.attachments = {{}}}), "0 Sending attachments to ICQ is not currently supported");
+    EXPECT_EQ(send_to("1@icq", "", "", 1), "0 Sending attachments to ICQ is not currently supported");
     EXPECT_EQ(send_to("far.test/x@icq"), "0 Unknown user name (far.test/x@icq)");
-    EXPECT_EQ(send_to("Eve <1@icq>", {.subject = "Re", .text = "ä & <\1"}), "1 Message sent to icq user");
+    EXPECT_EQ(send_to("Eve <1@icq>", "ä & <\1", "Re"), "1 Message sent to icq user");
     EXPECT_EQ(sent(), "<message to='1@gw.test' from='bob@im.test' type='chat'><body>ä &amp; &lt;�</body>"
                       "<subject>Re</subject></message>");
     set_state(presence_offline);

@@ -103,13 +103,13 @@ TEST(MessagePages, ALargeMailboxIsSearchedAndClearedInTurns) {
     message_site site;
     auto& [server, ann, bob, cid] = site;
     std::string old_file = "100\n";
-    for (int mid = 1; mid <= 10'000; mid++)
-        old_file += umsg_encode({.mid = mid,
-                                 .folder_num = 1,
-                                 .read = 1,
-                                 .arrival_time = 1'100'000'000,
-                                 .text = mid % 2500 == 1 ? "needle" : "hay"}) +
-                    "\n";
+    umsg old;
+    old.folder_num = old.read = 1;
+    old.arrival_time = 1'100'000'000;
+    for (old.mid = 1; old.mid <= 10'000; old.mid++) {
+        old.text = old.mid % 2500 == 1 ? "needle" : "hay";
+        old_file += umsg_encode(old) + "\n";
+    }
     ASSERT_TRUE(site.start());
     ASSERT_EQ(server.stop(), 0);
     for (const std::string home : {"users/u0/2/", "users/u0/3/"}) {

@@ -1,5 +1,8 @@
 // Writing and sending, as browsers, desktop clients and other servers do it.
+#include "hosts/hosts.h"
 #include "message_site.h"
+#include "messages/msg_send.h"
+#include "store_site.h"
 #include "support/test_relay.h"
 
 namespace {
@@ -192,6 +195,48 @@ TEST(Sending, AnotherServerSpeaksOnlyForItsOwnUsers) {
     EXPECT_EQ(ask({}), "1 Sent to online user\r\n");
     EXPECT_EQ(listed(cid), "1");
     EXPECT_HAS(opened(cid, 1), "msg_from 7:1::Eve\r\n");
+}
+
+// What one server tells another of a message, less "cmd", "host_cmd" and "host_id".
+const std::string told =
+    "fromhid=1&fromuid=3&from_display=Carl&from_username=carl%40x%2Etest&touid=3&is_ugroup=0&to_filter=2&"
+    "to_display=Cid%2CDi&real_to_hid=7%2C7&real_to_uid=3%2C4&real_to_group=0%2C0&subject=Hi+%26+bye&message=So%0Afar&"
+    "priority=%2D1&signature=S%3D&is_encrypted=1&msg_mode=2&sender_not_in_recipients=1&send_time=1700000000&is_read=1&"
+    "email_count=1&transcript_type=2&request_moderate=1";
+
+using SendingToAServer = store_site;
+
+TEST_F(SendingToAServer, AllOfTheMessageIsTold) {
+    write_file(dir / "hosts.dat", "7 127.0.0.1 127.0.0.1 9 /parlevo \n");
+    ASSERT_TRUE(hosts_load());
+    umessage_parameters request = letter("So\nfar");
+    request.to_hid = 7;
+    request.to_uid = 3;
+    request.from_username = "carl@x.test";
+    request.to_filter = 2;
+    request.to_display = "Cid,Di";
+    request.real_to_hid = "7,7";
+    request.real_to_uid = "3,4";
+    request.real_to_group = "0,0";
+    request.subject = "Hi & bye";
+    request.priority = -1;
+    request.signature = "S=";
+    request.is_encrypted = request.sender_not_in_recipients = request.is_read = request.set_request_moderate = true;
+    request.msg_mode = 2;
+    request.send_time = 1'700'000'000;
+    request.email_count = 1;
+    request.transcript_type = transcript_kind::chat_room;
+    EXPECT_TRUE(remote_send_messagef_background(request));
+    EXPECT_EQ(read_file(dir / "work/host_tell_7.dat"), "100\n" + std::to_string(now) + ":send_message:" + told + "\n");
+}
+
+TEST(Sending, AllThatAnotherServerTellsIsStored) {
+    message_site site;
+    ASSERT_TRUE(site.start());
+    site.server.get("/parlevo?cmd=host_cmd&host_cmd=send_message&host_id=7&" + told);
+    EXPECT_HAS(
+        site.server.read("users/u0/3/m0/m0.dat"),
+        "|3|7|3|Carl|carl@x.test|7,7|3,4|0,0|Hi & bye|Cid,Di|-1|2|1|0|1700000000|0|0|0|0|0|0|1|0|1|2|1|So\\nfar|S=|0|");
 }
 
 TEST(Sending, MailGoesOutOnlyUnderTheSendersOwnAddress) {

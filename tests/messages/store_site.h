@@ -29,7 +29,13 @@ protected:
     ~store_site() override { umsg_free_all(); }
 
     static umessage_parameters letter(std::string text = "Hello", int from = carl, int to = bob) {
-        return {.from_hid = 1, .from_uid = from, .from_display = "Carl", .to_hid = 1, .to_uid = to, .text = text};
+        umessage_parameters request;
+        request.from_hid = request.to_hid = 1;
+        request.from_uid = from;
+        request.from_display = "Carl";
+        request.to_uid = to;
+        request.text = std::move(text);
+        return request;
     }
 
     // These give the id in bob's store.

@@ -208,7 +208,8 @@ TEST_F(Change, ANewHostIdRenumbersSendersAndRecipientsAndKeepsAllElse) {
     umsg_trash2(bob, 3, false);
     umsg expected = umsg_read(bob, 2).value();
     umsg_counters counters = summary();
-    umsg broadcast = {.owner_uid = broadcast_store_uid, .mid = 1, .read = 3, .from_hid = 1};
+    umsg broadcast = {.owner_uid = broadcast_store_uid, .mid = 1, .read = 3};
+    broadcast.from_hid = 1;
     ASSERT_TRUE(umsg_write_to_file(broadcast, broadcast_store_uid));
 
     pass(100);

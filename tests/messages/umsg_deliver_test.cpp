@@ -270,8 +270,9 @@ TEST_F(Delivery, ABroadcastToManyReachesEachOnceThoughHeLogsInAgainMeanwhile) {
     constexpr int first = 10, last = 200;
     for (int uid = first; uid <= last; uid++) log_in(add(uid, "user" + std::to_string(uid)).uid);
     for (const broadcast_kind kind : {broadcast_kind::logged_in, broadcast_kind::existing}) {
-        umsg broadcast = {
-            .owner_uid = broadcast_store_uid, .mid = int(kind), .read = int(kind), .from_hid = 1, .from_uid = ann};
+        umsg broadcast = {.owner_uid = broadcast_store_uid, .mid = int(kind), .read = int(kind)};
+        broadcast.from_hid = 1;
+        broadcast.from_uid = ann;
         ASSERT_TRUE(umsg_write_to_file(broadcast, broadcast_store_uid));
         umsg_give_broadcast_to_loggedin_users(broadcast);
     }

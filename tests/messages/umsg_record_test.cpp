@@ -26,7 +26,8 @@ TEST_F(Record, EveryFieldHasItsPlaceAndComesBack) {
 
 TEST_F(Record, OlderVersionsAreReadByTheirOwnLayout) {
     write_file(file_user_attachment_name(bob, 7, 0), "12345");
-    umsg kept = {.owner_uid = broadcast_store_uid, .mid = 1, .read = 2, .text = "To all"};
+    umsg kept = {.owner_uid = broadcast_store_uid, .mid = 1, .read = 2};
+    kept.text = "To all";
     ASSERT_TRUE(umsg_write_to_file(kept, broadcast_store_uid));
 
     const std::string no_lists = "23|7|0|0|0|2|1|3|Ann||||||", rest = "|0|0|0|0|0|0|0|";

@@ -48,7 +48,9 @@ TEST_F(Store, AMessageLiesWhereItsIdSays) {
         {5'000'123, "m0/m5000000.dat", "m0/att5000000/att5000123-2.dat", 4191},
     };
     for (const auto& each : cases) {
-        umsg message = {.mid = each.mid, .type = umsg_type(12), .folder_num = 150, .read = 1, .replied = true};
+        umsg message = {{}, {.type = umsg_type(12), .folder_num = 150, .replied = true}};
+        message.mid = each.mid;
+        message.read = 1;
         message.attachments.resize(10);
         ASSERT_TRUE(umsg_write_to_file(message, bob));
         const std::string file = read_file(path(each.file));
