@@ -1,6 +1,5 @@
 #include "account/last_contact.h"
 
-#include "account/upcalls.h"
 #include "base/emsg.h"
 #include "base/lib_misc.h"
 #include "core/chan.h"

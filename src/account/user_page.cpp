@@ -5,7 +5,6 @@
 #include "account/cmd_user.h"
 #include "account/outcome.h"
 #include "account/todo.h"
-#include "account/upcalls.h"
 #include "base/lib_date.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"

@@ -4,7 +4,6 @@
 
 #include "admin/cmd_manager.h"
 #include "admin/ini_writer.h"
-#include "admin/upcalls.h"
 #include "base/emsg.h"
 #include "base/lib_active.h"
 #include "base/lib_date.h"

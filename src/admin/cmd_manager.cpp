@@ -7,7 +7,6 @@
 
 #include "admin/cmd_reports.h"
 #include "admin/ini_writer.h"
-#include "admin/upcalls.h"
 #include "base/emsg.h"
 #include "base/lib_file.h"
 #include "base/lib_path.h"
@@ -23,6 +22,7 @@
 #include "discussions/item_fts.h"
 #include "federation/master.h"
 #include "mail_news/pull.h"
+#include "shell/shell.h"
 #include "users/pgroups.h"
 #include "users/user_create.h"
 #include "users/user_import.h"

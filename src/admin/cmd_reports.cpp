@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "account/cmd_user.h"
-#include "admin/upcalls.h"
 #include "base/dfile.h"
 #include "base/emsg.h"
 #include "base/lib_active.h"
@@ -24,6 +23,7 @@
 #include "core/kalto_alert.h"
 #include "discussions/expire.h"
 #include "discussions/group_find.h"
+#include "discussions/group_index.h"
 #include "discussions/item_index.h"
 #include "federation/link_groups.h"
 #include "federation/slaves.h"

@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <set>
 
-#include "admin/upcalls.h"
 #include "base/emsg.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
@@ -13,6 +12,7 @@
 #include "base/safe_file.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "shell/shell.h"
 #include "web/form.h"
 #include "web/request.h"
 

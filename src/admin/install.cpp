@@ -11,7 +11,6 @@
 #include "admin/install_ini.h"
 #include "admin/install_prompt.h"
 #include "admin/install_startup.h"
-#include "admin/upcalls.h"
 #include "base/delete_tree.h"
 #include "base/emsg.h"
 #include "base/lib_file.h"
@@ -24,6 +23,7 @@
 #include "core/kalto.h"
 #include "core/kalto_alert.h"
 #include "core/tollmere.h"
+#include "shell/shell.h"
 
 namespace {
 

@@ -7,7 +7,6 @@
 
 #include "admin/cmd_direct.h"
 #include "admin/install_prompt.h"
-#include "admin/upcalls.h"
 #include "base/emsg.h"
 #include "base/lib_file.h"
 #include "base/lib_lines.h"

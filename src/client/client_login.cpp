@@ -2,12 +2,14 @@
 #include <algorithm>
 
 #include "account/cmd_login.h"
-#include "account/upcalls.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "client/cmd_client.h"
 #include "core/chan.h"
 #include "core/ini.h"
+#include "discussion_pages/cmd_group_sub.h"
+#include "messages/sendmsg.h"
 #include "users/loggedin.h"
 #include "users/user_line.h"
 #include "users/user_prefs.h"

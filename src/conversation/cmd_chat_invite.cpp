@@ -157,9 +157,3 @@ user_result cmd_chat_invite2(int gid, int hid, int id, bool is_ugroup) {
     if (result.ok) return {true, lang_get("Invitation sent")};
     return refused(lang_stringf("Invitation Failed (%s)", std::string(str_trim(result.text)).c_str()));
 }
-
-bool cmd_is_ignoring_user(int gid, int hid, int uid, int other_hid, int other_uid) {
-    const room_ignoring mark = online_is_ignoring(gid, hid, uid, other_hid, other_uid);
-    if (mark != room_ignoring::not_said) return mark == room_ignoring::yes;
-    return hid == host_id() && user_is_ignoring(uid, other_hid, other_uid, "");
-}

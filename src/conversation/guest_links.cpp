@@ -1,10 +1,11 @@
 #include "conversation/guest_links.h"
 
 #include "account/cmd_login.h"
-#include "account/upcalls.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "conversation/cmd_talk_start.h"
 #include "core/ini.h"
+#include "discussions/group_index.h"
 #include "user_groups/ugroup.h"
 #include "users/guest.h"
 #include "users/loggedin_news.h"

@@ -5,7 +5,6 @@
 #include "discussion_pages/article_list.h"
 #include "discussion_pages/cmd_group_lib.h"
 #include "discussion_pages/ft_search.h"
-#include "discussion_pages/upcalls.h"
 #include "discussions/item_delete.h"
 #include "discussions/item_index.h"
 #include "discussions/item_moderation.h"

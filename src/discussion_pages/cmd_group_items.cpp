@@ -12,7 +12,6 @@
 #include "discussion_pages/article_text.h"
 #include "discussion_pages/cmd_group_lib.h"
 #include "discussion_pages/cmd_group_post.h"
-#include "discussion_pages/upcalls.h"
 #include "discussions/group.h"
 #include "discussions/group_texts.h"
 #include "discussions/item_index.h"

@@ -55,19 +55,6 @@ constexpr right_variable right_variables[] = {
 constexpr const char* star_pictures[] = {"rating1",  "rating1b", "rating2",  "rating2b", "rating3",
                                          "rating3b", "rating4",  "rating4b", "rating5"};
 
-bool has_addressee(const ifile_rec& file) {
-    return file.to_hid != 0 && file.to_uid != 0;
-}
-
-// What came by mail or news has the ids of a visitor.
-bool is_uploader(const ifile_rec& file, int hid, int uid) {
-    return uid > 0 && file.from_hid == hid && file.from_uid == uid;
-}
-
-bool is_addressee(const ifile_rec& file, int hid, int uid) {
-    return has_addressee(file) && file.to_hid == hid && file.to_uid == uid;
-}
-
 std::string for_page(std::string_view text) {
     return cur.is_zelvik_client ? std::string(text) : lib_html_encode(text);
 }
@@ -156,30 +143,6 @@ bool cmd_can_edit_article(int gid, int n) {
     const int allowed = ini_get_int(setting::users_can_edit_own_posts);
     return item_is_from(*item, viewer.hid, viewer.uid) &&
            allowed >= (gdat_is_moderated(*group) ? edit_everywhere : edit_unless_moderated);
-}
-
-bool user_can_read_ifile(int gid, const ifile_rec& file, int hid, int uid) {
-    if (member_can_mod(gid, hid, uid)) return true;
-    const std::optional<idx_item> item = idx_read_item(gid, file.item);
-    if (!item) return false;
-    const item_viewer viewer = item_viewer_of(gid, hid, uid);
-    if (item->date < viewer.hide_before) return false;
-    if (is_uploader(file, hid, uid)) return !item_has_recipient(*item) || item_can_see(viewer, *item);
-    return item_can_see(viewer, *item) && (!has_addressee(file) || is_addressee(file, hid, uid));
-}
-
-bool user_can_read_file(int gid, int fid, int hid, int uid) {
-    const std::optional<ifile_rec> file = ifile_get(gid, fid);
-    return file && user_can_read_ifile(gid, *file, hid, uid);
-}
-
-bool user_can_delete_ifile(int gid, const ifile_rec& file, int hid, int uid) {
-    return member_can_mod(gid, hid, uid) || is_uploader(file, hid, uid) || is_addressee(file, hid, uid);
-}
-
-bool user_can_delete_file(int gid, int fid, int hid, int uid) {
-    const std::optional<ifile_rec> file = ifile_get(gid, fid);
-    return file && user_can_delete_ifile(gid, *file, hid, uid);
 }
 
 std::optional<member_struct> cmd_group_administrator(int gid) {

@@ -12,7 +12,6 @@
 #include "discussions/member_record.h"
 
 struct gdat;
-struct ifile_rec;
 
 // ---- Entering. `kind` is the noun in a refusal, translated already; `is_chat` says which feature he needs.
 
@@ -33,11 +32,6 @@ bool cmd_use_chat_rooms();
 
 item_viewer cmd_item_viewer(int gid);
 bool cmd_can_edit_article(int gid, int n);
-
-bool user_can_read_ifile(int gid, const ifile_rec& file, int hid, int uid);  // -1, -1: a visitor
-bool user_can_read_file(int gid, int fid, int hid, int uid);
-bool user_can_delete_ifile(int gid, const ifile_rec& file, int hid, int uid);
-bool user_can_delete_file(int gid, int fid, int hid, int uid);
 
 std::optional<member_struct> cmd_group_administrator(int gid);  // the first member who may change it
 

@@ -13,7 +13,6 @@
 #include "discussions/ifile.h"
 #include "discussions/item_delete.h"
 #include "discussions/item_fts.h"
-#include "discussions/upcalls.h"
 #include "users/rooms.h"
 #include "web/turns.h"
 

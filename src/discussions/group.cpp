@@ -12,7 +12,6 @@
 #include "discussions/item_index.h"
 #include "discussions/item_moderation.h"
 #include "discussions/member.h"
-#include "discussions/upcalls.h"
 #include "users/rooms.h"
 #include "users/user_table.h"
 #include "web/lang.h"
@@ -40,10 +39,11 @@ int group_field(int hid, int gid, int32_t gdat::*field) {
 
 std::string refusal_by_master() {
     if (!kalto_isslave()) return "";
-    if (!slave_isloggedin()) return lang_get("Can't create global group - can't contact master server");
-    const int used = get_groups_used_by(host_id()), granted = get_max_groups_for(host_id());
-    if (used < granted) return "";
-    return str_format("Too many locally hosted global groups (%d used of %d maximum)", used, granted);
+    const std::optional<int> granted = group_allowance(host_id());
+    if (!granted) return lang_get("Can't create global group - can't contact master server");
+    const int used = get_groups_used_by(host_id());
+    if (used < *granted) return "";
+    return str_format("Too many locally hosted global groups (%d used of %d maximum)", used, *granted);
 }
 
 std::string refusal_of_names(int gid, const std::string& title, std::string_view news_name, bool is_nntp) {

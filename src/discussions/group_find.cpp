@@ -10,7 +10,6 @@
 #include "core/tollmere.h"
 #include "discussions/group_index.h"
 #include "discussions/member_rights.h"
-#include "discussions/upcalls.h"
 #include "web/reply.h"
 
 namespace {
@@ -141,7 +140,8 @@ void cmd_print_group_tables() {
     hprint("Current Locally Hosted Group Status:\r\n");
     print_group_table(true);
     hprintf("Hosting %d global groups", group_local_counts().worldwide);
-    if (kalto_isslave() && slave_isloggedin()) hprintf(" (maximum of %d allowed)", get_max_groups_for(host_id()));
+    if (const std::optional<int> allowed = group_allowance(host_id()); allowed && kalto_isslave())
+        hprintf(" (maximum of %d allowed)", *allowed);
     hprint("\r\n\r\nCurrent Remote Global Group Status:\r\n");
     print_group_table(false);
     hprint("\r\n");

@@ -5,7 +5,6 @@
 #include "discussions/item_delete.h"
 #include "discussions/member.h"
 #include "discussions/sub.h"
-#include "discussions/upcalls.h"
 
 namespace {
 
@@ -59,7 +58,7 @@ void group_delete_last_groups_of_host(int hid, int count) {
     imsg("group_delete_last_groups_of_host(%d,%d)\n", hid, count);
     for (const int gid : remote_gids_of(hid)) {
         if (count-- <= 0) return;
-        master_tellslave(hid, "group_rejected", std::to_string(gid));
+        group_tell_rejected(hid, gid);
         group_delete(hid, gid);
     }
 }

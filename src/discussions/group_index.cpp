@@ -13,7 +13,6 @@
 #include "core/kalto.h"
 #include "core/vars.h"
 #include "discussions/record_file.h"
-#include "discussions/upcalls.h"
 
 namespace {
 
@@ -43,6 +42,7 @@ struct group_tables {
 };
 
 group_tables groups;
+constinit group_link other_servers{};
 
 uint64_t key_of(int hid, int gid) {
     return uint64_t{uint32_t(hid)} << 32 | uint32_t(gid);
@@ -161,7 +161,7 @@ void tell_other_servers(gdat before, gdat group) {
         imsg("Group %d is now local - telling other servers that it is deleted\n", group.gid);
         group.flags.set(group_flag::deleted);
         group.flags.set(group_flag::isworld);
-        return send_group(group);
+        return other_servers.send(group);
     }
     before.days = std::min(before.days, days_sent_max);
     before.min = group.min;
@@ -170,14 +170,26 @@ void tell_other_servers(gdat before, gdat group) {
     before.users = group.users;
     for (const group_flag state : {group_flag::uptodate, group_flag::deleted})
         before.flags.set(state, group.flags.has(state));
-    before == group ? send_group_update(group) : send_group(group);
+    (before == group ? other_servers.send_update : other_servers.send)(group);
 }
 
 bool host_is_at_limit(int hid) {
-    return kalto_ismaster() && get_groups_used_by(hid) >= get_max_groups_for(hid);
+    return kalto_ismaster() && get_groups_used_by(hid) >= group_allowance(hid);
 }
 
 }  // namespace
+
+group_link_is::group_link_is(const group_link& link) {
+    other_servers = link;
+}
+
+void group_tell_rejected(int hid, int gid) {
+    other_servers.tell_rejected(hid, gid);
+}
+
+std::optional<int> group_allowance(int hid) {
+    return other_servers.allowance(hid);
+}
 
 void group_init() {
     gindex_free_all();
@@ -240,7 +252,7 @@ bool group_setrec2(const gdat& group, bool tell) {
 bool group_addrec(const gdat& group) {
     if (gindex_get_by_id(group.hid, group.gid)) return group_setrec(group);
     if (host_is_at_limit(group.hid)) {
-        master_tellslave(group.hid, "group_rejected", std::to_string(group.gid));
+        group_tell_rejected(group.hid, group.gid);
         return false;
     }
     const std::string record = gdat_encode(group);
@@ -250,13 +262,13 @@ bool group_addrec(const gdat& group) {
     gindex_add_entry(gdat_decode(record), *offset);
     if (group_isdeleted(group)) groups.has_dead_records = true;
     if (raise_last_gid(group)) vars_save();
-    send_group(group);
+    other_servers.send(group);
     return true;
 }
 
 bool group_send_to_other_servers(int hid, int gid, bool update_only) {
     const std::optional<gdat> group = group_getrec(hid, gid);
-    if (group) update_only ? send_group_update(*group) : send_group(*group);
+    if (group) (update_only ? other_servers.send_update : other_servers.send)(*group);
     return group.has_value();
 }
 
@@ -290,6 +302,10 @@ std::vector<int> group_local_gids() {
 int gindex_count_of_host(int hid) {
     const auto found = groups.count_of_host.find(hid);
     return found == groups.count_of_host.end() ? 0 : found->second;
+}
+
+int get_groups_used_by(int hid) {
+    return hid == host_id() ? group_local_counts().worldwide : gindex_count_of_host(hid);
 }
 
 const group_counts& group_local_counts() {

@@ -50,6 +50,7 @@ std::optional<gdat> group_find_nntp_title(std::string_view name, bool include_re
 std::vector<const gdat*> gindex_get(bool local);  // ours or all others', newest first
 std::vector<int> group_local_gids();              // oldest first: for a walk in turns, which finds each anew
 int gindex_count_of_host(int hid);                // without the deleted
+int get_groups_used_by(int hid);                  // the world-wide ones of a server
 
 struct group_counts {
     int chats = 0, discussions = 0, worldwide = 0;
@@ -63,6 +64,22 @@ uint64_t group_change_count();  // rises whenever a group is added, changed or d
 // After its end, the position gives only groups that have been added since.
 constexpr int64_t group_scan_start = 4;
 const gdat* group_scan_next(int64_t& position);
+
+// ---- The other servers
+
+// How they are told of a group. The link between the servers, which stands above, names its functions in one static
+// object (federation/link_groups.cpp).
+struct group_link {
+    void (*send)(const gdat& group);          // the whole record
+    void (*send_update)(const gdat& group);   // only its counters, and whether it is up to date or deleted
+    void (*tell_rejected)(int hid, int gid);  // its server has too many
+    std::optional<int> (*allowance)(int hid);
+};
+struct group_link_is {  // as command_table in web/chains.h
+    explicit group_link_is(const group_link& link);
+};
+void group_tell_rejected(int hid, int gid);
+std::optional<int> group_allowance(int hid);  // world-wide groups; nothing while we cannot ask the master
 
 // ---- The steps of group_delete, group_trim_empty and group_change_hid
 

@@ -1,7 +1,9 @@
 #include "discussions/group_record.h"
 
 #include <algorithm>
+#include <climits>
 
+#include "base/lib_time.h"
 #include "base/safe.h"
 #include "discussions/record_file.h"
 #include "users/user_check.h"
@@ -155,6 +157,14 @@ std::string group_get_num_users(const gdat& group) {
 
 int group_get_num_new_int(const gdat& group, int last_seen) {
     return int(std::clamp<int64_t>(int64_t{group.max} - last_seen, 0, group_get_num_items_int(group)));
+}
+
+int slave_encode_last_post(const gdat& group) {
+    return group.last_post < 1 ? 0 : int(std::clamp<time_t>(time_now() - group.last_post, 1, INT_MAX));
+}
+
+time_t slave_decode_last_post(int age_s) {
+    return age_s <= 0 ? 0 : std::max<time_t>(time_now() - age_s, 1);
 }
 
 // ---- Options

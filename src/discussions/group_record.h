@@ -96,6 +96,10 @@ int group_get_num_items_int(const gdat& group);
 std::string group_get_num_users(const gdat& group);
 int group_get_num_new_int(const gdat& group, int last_seen);
 
+// The last post travels to other servers and to desktop clients as an age, so that the clocks need not agree.
+int slave_encode_last_post(const gdat& group);  // 0 without a post, else at least 1
+time_t slave_decode_last_post(int age_s);
+
 // ---- Options, as a form has them: by name, and a flag is on when its value is not empty.
 
 using group_options = text_map<std::string>;

@@ -14,8 +14,8 @@
 #include "discussions/group_index.h"
 #include "discussions/item_access.h"
 #include "discussions/item_index.h"
-#include "discussions/upcalls.h"
 #include "hosts/hosts.h"
+#include "users/rooms.h"
 #include "web/lang.h"
 
 namespace {

@@ -18,8 +18,8 @@
 #include "core/virus_scan.h"
 #include "discussions/expire.h"
 #include "discussions/group.h"
+#include "discussions/item_access.h"
 #include "discussions/record_file.h"
-#include "discussions/upcalls.h"
 #include "hosts/hosts.h"
 
 namespace {

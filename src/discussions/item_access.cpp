@@ -5,9 +5,28 @@
 #include "base/lib_time.h"
 #include "core/ini.h"
 #include "discussions/group_index.h"
+#include "discussions/ifile.h"
+#include "discussions/item_index.h"
 #include "discussions/member_rights.h"
 #include "users/guest.h"
 #include "users/user_rights.h"
+
+namespace {
+
+bool has_addressee(const ifile_rec& file) {
+    return file.to_hid != 0 && file.to_uid != 0;
+}
+
+// What came by mail or news has the ids of a visitor.
+bool is_uploader(const ifile_rec& file, int hid, int uid) {
+    return uid > 0 && file.from_hid == hid && file.from_uid == uid;
+}
+
+bool is_addressee(const ifile_rec& file, int hid, int uid) {
+    return has_addressee(file) && file.to_hid == hid && file.to_uid == uid;
+}
+
+}  // namespace
 
 item_viewer item_viewer_of(int gid, int hid, int uid) {
     item_viewer viewer{hid, uid, member_can_read(gid, hid, uid), member_can_moderate(gid, hid, uid)};
@@ -34,4 +53,28 @@ item_sight item_sight_of(const item_viewer& viewer, const idx_item& item) {
 int item_hide_age(int hid, int uid) {
     const int age_s = std::max(ini_get_time(setting::hide_old_articles), 0);
     return age_s > 0 && (user_isroot(hid, uid) || user_can_modify_every_group2(hid, uid)) ? 0 : age_s;
+}
+
+bool user_can_read_ifile(int gid, const ifile_rec& file, int hid, int uid) {
+    if (member_can_mod(gid, hid, uid)) return true;
+    const std::optional<idx_item> item = idx_read_item(gid, file.item);
+    if (!item) return false;
+    const item_viewer viewer = item_viewer_of(gid, hid, uid);
+    if (item->date < viewer.hide_before) return false;
+    if (is_uploader(file, hid, uid)) return !item_has_recipient(*item) || item_can_see(viewer, *item);
+    return item_can_see(viewer, *item) && (!has_addressee(file) || is_addressee(file, hid, uid));
+}
+
+bool user_can_read_file(int gid, int fid, int hid, int uid) {
+    const std::optional<ifile_rec> file = ifile_get(gid, fid);
+    return file && user_can_read_ifile(gid, *file, hid, uid);
+}
+
+bool user_can_delete_ifile(int gid, const ifile_rec& file, int hid, int uid) {
+    return member_can_mod(gid, hid, uid) || is_uploader(file, hid, uid) || is_addressee(file, hid, uid);
+}
+
+bool user_can_delete_file(int gid, int fid, int hid, int uid) {
+    const std::optional<ifile_rec> file = ifile_get(gid, fid);
+    return file && user_can_delete_ifile(gid, *file, hid, uid);
 }

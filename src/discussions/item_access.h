@@ -9,6 +9,8 @@
 
 #include "discussions/item_record.h"
 
+struct ifile_rec;
+
 // A person's standing in one local group, as it is now. Do not keep it from one request to the next.
 struct item_viewer {
     int hid = 0, uid = 0;    // 0 or less: somebody who is not logged in
@@ -33,3 +35,10 @@ inline bool item_can_see(const item_viewer& viewer, const idx_item& item) {
 
 // The seconds after which articles are hidden from this user, except in groups that he may change; 0: never.
 int item_hide_age(int hid, int uid);
+
+// ---- Files
+
+bool user_can_read_ifile(int gid, const ifile_rec& file, int hid, int uid);  // -1, -1: a visitor
+bool user_can_read_file(int gid, int fid, int hid, int uid);
+bool user_can_delete_ifile(int gid, const ifile_rec& file, int hid, int uid);
+bool user_can_delete_file(int gid, int fid, int hid, int uid);

@@ -15,7 +15,7 @@
 #include "discussions/item_index.h"
 #include "discussions/item_text.h"
 #include "discussions/member_notice.h"
-#include "discussions/upcalls.h"
+#include "mail_news/pull_queue.h"
 #include "web/lang.h"
 #include "web/request.h"
 

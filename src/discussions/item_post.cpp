@@ -19,7 +19,7 @@
 #include "discussions/item_text.h"
 #include "discussions/member_notice.h"
 #include "discussions/member_rights.h"
-#include "discussions/upcalls.h"
+#include "mail_news/pull_queue.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/lang.h"

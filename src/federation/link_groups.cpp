@@ -146,6 +146,18 @@ bool delete_groups(group_ids& ids, const turn& time) {
     return !ids.empty();
 }
 
+std::optional<int> allowance(int hid) {
+    if (hid == host_id() && kalto_isslave() && !slave_isloggedin()) return std::nullopt;
+    return get_max_groups_for(hid);
+}
+
+const group_link_is link_of_the_store({
+    .send = send_group,
+    .send_update = send_group_update,
+    .tell_rejected = [](int hid, int gid) { master_tellslave(hid, "group_rejected", std::to_string(gid)); },
+    .allowance = allowance,
+});
+
 }  // namespace
 
 // ---- For the group store
@@ -164,10 +176,6 @@ int get_max_groups_for(int hid) {
     if (hid == host_id()) return kalto_isslave() ? max_global_groups : unlimited_groups;
     const slaves* slave = slaves_find(hid);
     return slave ? slave->max_groups : 0;
-}
-
-int get_groups_used_by(int hid) {
-    return hid == host_id() ? group_local_counts().worldwide : gindex_count_of_host(hid);
 }
 
 void slaves_check_max_groups() {
@@ -214,14 +222,6 @@ std::optional<gdat> slave_decode_group(std::string_view line) {
     group.last_post = slave_decode_last_post(next_number());
     if (group.hid == 0 || group.gid == 0 || group.title.empty()) return std::nullopt;
     return group;
-}
-
-int slave_encode_last_post(const gdat& group) {
-    return group.last_post < 1 ? 0 : int(std::clamp<time_t>(time_now() - group.last_post, 1, INT_MAX));
-}
-
-time_t slave_decode_last_post(int age_s) {
-    return age_s <= 0 ? 0 : std::max<time_t>(time_now() - age_s, 1);
 }
 
 // ---- The messages

@@ -2,7 +2,6 @@
 // server speaks for a group; the master passes that on, and every other server keeps a copy of the record.
 #pragma once
 
-#include <ctime>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,15 +15,12 @@ void send_group(const gdat& group);
 void send_group_update(const gdat& group);  // only its counters, and whether it is up to date or deleted
 
 int get_max_groups_for(int hid);  // how many world-wide groups that server may own
-int get_groups_used_by(int hid);
-void slaves_check_max_groups();  // tells each slave its allowance, and deletes what it has above it
+void slaves_check_max_groups();   // tells each slave its allowance, and deletes what it has above it
 
-// ---- The text form of a record. Its last post travels as an age, so that the clocks need not agree.
+// ---- The text form of a record
 
 std::string slave_encode_group(const gdat& group);  // with its line end
 std::optional<gdat> slave_decode_group(std::string_view line);
-int slave_encode_last_post(const gdat& group);  // 0 without a post, else at least 1
-time_t slave_decode_last_post(int age_s);
 
 // ---- The messages. Each handler takes both forms, which the message's name tells apart.
 

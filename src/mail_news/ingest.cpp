@@ -22,7 +22,7 @@
 #include "discussions/item_post.h"
 #include "discussions/item_text.h"
 #include "discussions/member_rights.h"
-#include "mail_news/nntp_article.h"
+#include "discussions/nntp_article.h"
 #include "mail_news/pull_queue.h"
 #include "messages/umsg.h"
 #include "outbox/smtp_words.h"

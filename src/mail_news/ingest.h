@@ -5,8 +5,8 @@
 
 #include <string>
 
-#include "mail_news/mail_text.h"
 #include "mail_news/post_result.h"
+#include "outbox/mail_text.h"
 
 struct chan;
 struct Uinf;

@@ -3,8 +3,8 @@
 
 #include <string_view>
 
-#include "mail_news/mail_text.h"
 #include "mail_news/post_result.h"
+#include "outbox/mail_text.h"
 
 // `passes` is how often it has been through this kind of server already.
 constexpr int never_mail_again = 99;

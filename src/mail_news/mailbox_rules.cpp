@@ -6,8 +6,8 @@
 
 #include "base/lang_get.h"
 #include "base/lib_text.h"
-#include "mail_news/mail_text.h"
 #include "mail_news/mailbox_account.h"
+#include "outbox/mail_text.h"
 #include "web/lang.h"
 
 namespace {

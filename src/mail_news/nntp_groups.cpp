@@ -8,7 +8,7 @@
 #include "base/safe.h"
 #include "discussions/group_index.h"
 #include "discussions/member_rights.h"
-#include "mail_news/nntp_article.h"
+#include "discussions/nntp_article.h"
 #include "mail_news/nntp_session.h"
 #include "web/lang.h"
 

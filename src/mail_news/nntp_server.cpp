@@ -11,7 +11,7 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "discussions/group_record.h"
-#include "mail_news/nntp_article.h"
+#include "discussions/nntp_article.h"
 #include "mail_news/nntp_session.h"
 #include "users/user_table.h"
 #include "web/cmd.h"

@@ -8,9 +8,9 @@
 #include "base/lib_text.h"
 #include "base/safe_file.h"
 #include "core/identity.h"
-#include "mail_news/mail_text.h"
-#include "mail_news/nntp_article.h"
+#include "discussions/nntp_article.h"
 #include "outbox/email_queue.h"
+#include "outbox/mail_text.h"
 
 namespace {
 

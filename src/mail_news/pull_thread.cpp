@@ -9,7 +9,7 @@
 #include "discussions/item_find.h"
 #include "discussions/item_index.h"
 #include "discussions/item_text.h"
-#include "mail_news/mail_text.h"
+#include "outbox/mail_text.h"
 #include "web/turns.h"
 
 namespace {

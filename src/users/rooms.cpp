@@ -8,6 +8,7 @@
 #include "base/lib_time.h"
 #include "conversation/transcripts.h"
 #include "core/ini.h"
+#include "users/friends.h"
 #include "users/upcalls.h"
 
 namespace {
@@ -191,4 +192,10 @@ room_ignoring online_is_ignoring(int gid, int hid, int uid, int other_hid, int o
     if (said == member->ignores.end()) return room_ignoring::not_said;
     imsg("online_is_ignore(%d,%d,%d,%d,%d)=%d\n", gid, hid, uid, other_hid, other_uid, said->second);
     return said->second ? room_ignoring::yes : room_ignoring::no;
+}
+
+bool cmd_is_ignoring_user(int gid, int hid, int uid, int other_hid, int other_uid) {
+    const room_ignoring mark = online_is_ignoring(gid, hid, uid, other_hid, other_uid);
+    if (mark != room_ignoring::not_said) return mark == room_ignoring::yes;
+    return hid == host_id() && user_is_ignoring(uid, other_hid, other_uid, "");
 }

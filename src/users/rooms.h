@@ -55,3 +55,5 @@ bool online_ignore(int gid, int hid, int uid, int other_hid, int other_uid, bool
 
 enum class room_ignoring { not_said = 0, yes = 1, no = 2 };
 room_ignoring online_is_ignoring(int gid, int hid, int uid, int other_hid, int other_uid);
+// By his mark in that room, and without one by his ignore list.
+bool cmd_is_ignoring_user(int gid, int hid, int uid, int other_hid, int other_uid);

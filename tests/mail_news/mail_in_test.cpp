@@ -1,8 +1,8 @@
 // Mail to the real server: the conversation, and what users and groups get.
 #include <set>
 
-#include "mail_news/mail_text.h"
 #include "mail_site.h"
+#include "outbox/mail_text.h"
 
 namespace {
 

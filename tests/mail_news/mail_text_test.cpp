@@ -1,8 +1,8 @@
-#include "mail_news/mail_text.h"
+#include "outbox/mail_text.h"
 
 #include <gtest/gtest.h>
 
-#include "mail_news/nntp_article.h"
+#include "discussions/nntp_article.h"
 
 TEST(MailText, WhatComesInBecomesUtf8) {
     const struct {

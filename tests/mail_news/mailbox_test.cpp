@@ -1,8 +1,8 @@
 // Users' mailboxes elsewhere: their records and rules, and the real server at a POP3 server that follows a script.
 #include "base/xlate.h"
-#include "mail_news/mail_text.h"
 #include "mail_news/mailbox_account.h"
 #include "mail_site.h"
+#include "outbox/mail_text.h"
 #include "support/data_dir.h"
 #include "users/popauth.h"
 

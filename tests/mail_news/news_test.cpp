@@ -1,7 +1,7 @@
 // A newsreader at the real server.
-#include "mail_news/mail_text.h"
 #include "mail_news/nntp_session.h"
 #include "mail_site.h"
+#include "outbox/mail_text.h"
 #include "support/set_clock.h"
 
 namespace {

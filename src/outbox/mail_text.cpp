@@ -1,4 +1,4 @@
-#include "mail_news/mail_text.h"
+#include "outbox/mail_text.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "mail_news/nntp_article.h"
+#include "discussions/nntp_article.h"
 
 #include <algorithm>
 #include <climits>
@@ -19,7 +19,7 @@
 #include "discussions/group_find.h"
 #include "discussions/ifile.h"
 #include "discussions/item_find.h"
-#include "mail_news/mail_text.h"
+#include "outbox/mail_text.h"
 #include "outbox/mime_writer.h"
 #include "web/lang.h"
 #include "web/mime64.h"

@@ -1,4 +1,0 @@
-// upcalls.h: the one door from this folder to the folders above it.
-#pragma once
-
-#include "shell/main_frame.h"
