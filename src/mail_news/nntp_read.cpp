@@ -5,7 +5,6 @@
 #include "base/emsg.h"
 #include "base/lib_date.h"
 #include "base/lib_text.h"
-#include "base/outside.h"
 #include "base/safe.h"
 #include "core/identity.h"
 #include "core/ini.h"

@@ -15,7 +15,6 @@
 #include "users/user_prefs.h"
 #include "web/admin_rights.h"
 #include "web/chains.h"
-#include "web/decode.h"
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/page_vars.h"

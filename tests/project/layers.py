@@ -9,6 +9,8 @@ import sys
 
 # (file, the header above it, what it calls there, why)
 PERMITTED = [
+    ("messages/cmd_msg_compose.cpp", "discussion_pages/cmd_group_post.h", "cmd_show_article_draft",
+     "an article's draft lies among the messages, and opens in the form of articles"),
 ]
 
 source, build = pathlib.Path(sys.argv[1], "src"), pathlib.Path(sys.argv[2], "src")
