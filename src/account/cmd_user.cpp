@@ -94,7 +94,6 @@ void tell_of_change(const Uinf& before, const Uinf& after) {
 // The rest of this reply is in the language that he has just chosen.
 void take_own_language(const Uinf& user) {
     cmd_set_cur_inf(uinfo_find(user.hid, user.uid));
-    set_language_vars(tpl_set);
 }
 
 // `user` is a copy of his record, which takes what the form has.

@@ -17,6 +17,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/tpl_tables.h"
 
 namespace {
 
@@ -77,6 +78,12 @@ void cmd_new_ad(chan&) {
     tpl_show("new_ad.htm");
 }
 
+void cmd_show_ad(std::string_view) {
+    put_into_page(cmd_tpl_set_image());
+}
+
+const tpl_directive_table directives{{"show_advert", cmd_show_ad}};
+
 const command_table commands{
     {chain::no_user, 12, "ad_ref", match::either, cmd_ad_ref},
     {chain::no_user, 13, "ad_ref2", match::either, cmd_ad_ref},
@@ -102,10 +109,6 @@ const advert* cmd_tpl_set_image() {
     tpl_set_int("image_id", ad->id);
     if (const int uid = counted_uid()) uinfo_inc_int_and_save(uid, user_int::ads_seen);
     return ad;
-}
-
-void cmd_show_ad() {
-    put_into_page(cmd_tpl_set_image());
 }
 
 void cmd_ad_file(chan& c) {

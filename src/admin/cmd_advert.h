@@ -6,5 +6,4 @@ struct chan;
 
 // Chooses one, sets the variables image_..., and counts it for the current user. Null when there is none.
 const advert* cmd_tpl_set_image();
-void cmd_show_ad();         // the directive ||show_advert||
 void cmd_ad_file(chan& c);  // the route of "ads/"

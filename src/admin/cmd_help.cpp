@@ -26,6 +26,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/tpl_tables.h"
 
 namespace {
 
@@ -188,32 +189,7 @@ std::string page_of_path(std::string_view path) {
     return name.empty() ? "contents.htm" : std::string(name);
 }
 
-}  // namespace
-
-void cmd_help(chan& c) {
-    cmd_check_help_files_built();
-    const std::string page = page_of_path(c.head->path);
-    set_global_vars(c);
-    cmd_set_client_mode(false);  // it is HTML, whoever asks
-    file_set_is_help(true);
-    h_set_cache(true);
-
-    const std::string& search = form_find("search");
-    if (!is_page(page))
-        show_not_found(page);
-    else if (page == "search.htm" && !search.empty())
-        show_search(search);
-    else
-        show_cached(page, search);
-    file_set_is_help(false);
-}
-
-void cmd_generate_help_files() {
-    if (ini_true(setting::dont_build_help)) return;
-    help_files_built = false;
-    if (lib_is_dir(file_root("help/cache"))) file_create(file_root(stale_marker));
-}
-
+// What help pages know of the settings.
 void cmd_set_help_vars() {
     const bool pulls = ini_def(setting::pull_host), serves_news = ini_true(setting::nntp_listen);
     const auto reach = [](setting allowed, setting world_wide) {
@@ -247,6 +223,34 @@ void cmd_set_help_vars() {
         {"i_search_page_size", ini_get(setting::search_page_size)},
     };
     for (const auto& [name, value] : variables) tpl_help_set(name, value);
+}
+
+const tpl_variable_source help_vars{cmd_set_help_vars};
+
+}  // namespace
+
+void cmd_help(chan& c) {
+    cmd_check_help_files_built();
+    const std::string page = page_of_path(c.head->path);
+    set_global_vars(c);
+    cmd_set_client_mode(false);  // it is HTML, whoever asks
+    file_set_is_help(true);
+    h_set_cache(true);
+
+    const std::string& search = form_find("search");
+    if (!is_page(page))
+        show_not_found(page);
+    else if (page == "search.htm" && !search.empty())
+        show_search(search);
+    else
+        show_cached(page, search);
+    file_set_is_help(false);
+}
+
+void cmd_generate_help_files() {
+    if (ini_true(setting::dont_build_help)) return;
+    help_files_built = false;
+    if (lib_is_dir(file_root("help/cache"))) file_create(file_root(stale_marker));
 }
 
 std::string support_email_link() {

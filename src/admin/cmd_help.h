@@ -11,5 +11,4 @@ struct chan;
 void cmd_help(chan& c);  // the route: help/[language/[set/]]page
 
 void cmd_generate_help_files();    // the cache is out of date, unless the setting dont_build_help wants it kept
-void cmd_set_help_vars();          // what help pages know of the settings
 std::string support_email_link();  // a whole <a> element; "" without the setting support_email

@@ -70,7 +70,9 @@ struct replacement {
 // At each position the first row whose `from` begins there is replaced.
 std::string lib_general_replace2(std::string_view text, std::span<const replacement> table);
 
-void lib_smiley_init();  // reads smileys.txt anew; without the file there are none
+// Reads smileys.txt anew; without the file there are none. reader_wants is asked for each text whether the page's
+// reader wants to see them; without it he does.
+void lib_smiley_init(bool (*reader_wants)() = nullptr);
 void lib_smiley_add(std::string_view smiley, std::string_view html);  // ignored beyond the 100th
 void lib_smiley_free();
 int lib_smiley_count();

@@ -51,9 +51,5 @@ void fts_writer_kill_now();
 void robot_free();
 void gethostbyname_kill_process();
 
-// Whether the reader of a page wants smileys (web/request.h, and the users' preferences)
-int cmd_cur_local_uid();
-bool user_value_true(int uid, std::string_view preference);
-
 // Leaves the marker that tells the next start why this run crashed (core/kalto_alert.h)
 void kalto_did_malloc_fail();

@@ -2,7 +2,7 @@
 // have waited for it, and whether there is a newer client. The lines are in docs/formats.md.
 #pragma once
 
-#include "web/page_vars.h"
+#include "web/tpl_list.h"
 
 struct chan;
 

@@ -23,6 +23,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/tpl_tables.h"
 
 namespace {
 
@@ -79,6 +80,22 @@ void show_forum_page(chan& c, int gid, std::string_view page) {
                                                      : paging::stay);
 }
 
+// Rows with mod_name and mod_ref. The group is its number, or the template variable that holds it.
+// Anybody can have any template shown, for any group: so the rows themselves ask who he is.
+void cmd_group_moderators_cb(std::string_view group) {
+    const int gid = str_to_int(group) != 0 ? str_to_int(group) : str_to_int(tpl_get(group));
+    const bool is_let_in = !cmd_is_visitor() || ini_true(setting::direct_discussion_group_access);
+    if (!cur.is_admin_cmd && !(is_let_in && member_can_read(gid, cmd_cur_hid(), cmd_cur_uid()))) return;
+    for (const member_struct& each :
+         member_list(gid, [](const member_struct& member) { return member.moderator && !member.temporary; })) {
+        tpl_set("mod_name", each.display);
+        tpl_set("mod_ref", cmd_is_visitor() ? "" : cmd_user_ref(each.hid, each.uid, each.display));
+        tpl_show_cb();
+    }
+}
+
+const tpl_directive_table directives{{"end_group_moderators_", cmd_group_moderators_cb}};
+
 }  // namespace
 
 void cmd_web_forum_do(chan& c) {
@@ -101,17 +118,4 @@ void cmd_web_forum_do(chan& c) {
     if (!member_can_read(group->gid, cmd_cur_hid(), cmd_cur_uid()))
         return cmd_ok_lang(false, "That discussion group is not publicly available");
     show_forum_page(c, group->gid, str_until(path.after, "/"));
-}
-
-// Anybody can have any template shown, for any group: so the rows themselves ask who he is.
-void cmd_group_moderators_cb(std::string_view group) {
-    const int gid = str_to_int(group) != 0 ? str_to_int(group) : str_to_int(tpl_get(group));
-    const bool is_let_in = !cmd_is_visitor() || ini_true(setting::direct_discussion_group_access);
-    if (!cur.is_admin_cmd && !(is_let_in && member_can_read(gid, cmd_cur_hid(), cmd_cur_uid()))) return;
-    for (const member_struct& each :
-         member_list(gid, [](const member_struct& member) { return member.moderator && !member.temporary; })) {
-        tpl_set("mod_name", each.display);
-        tpl_set("mod_ref", cmd_is_visitor() ? "" : cmd_user_ref(each.hid, each.uid, each.display));
-        tpl_show_cb();
-    }
 }

@@ -11,6 +11,7 @@
 #include "discussions/group_index.h"
 #include "discussions/member_rights.h"
 #include "web/reply.h"
+#include "web/tpl_tables.h"
 
 namespace {
 
@@ -53,6 +54,22 @@ void print_group_table(bool local) {
                 group->max, group->tot, group->users);
     }
 }
+
+template <bool with_chat_rooms, bool with_discussions>
+int local_groups() {
+    return group_num_local_groups(with_chat_rooms, with_discussions);
+}
+
+constexpr auto whole = tpl_computed_name::whole;
+
+const tpl_name_table names{
+    {whole, "num_discussions", tpl_counted<local_groups<false, true>>},
+    {whole, "num_chatrooms", tpl_counted<local_groups<true, false>>},
+    {whole, "num_groups", tpl_counted<local_groups<true, true>>},
+    {whole, "num_discussion_items", tpl_counted<group_num_local_items>},
+    {whole, "show_group_search_options",
+     [](std::string_view) -> tpl_answer { return kalto_show_group_search_options() ? "true" : ""; }},
+};
 
 }  // namespace
 

@@ -13,6 +13,7 @@
 #include "core/kalto.h"
 #include "core/vars.h"
 #include "shell/shell.h"
+#include "shell/site_vars.h"
 #include "web/lang.h"
 #include "web/sounds.h"
 
@@ -61,7 +62,7 @@ void build_all() {
     dmsg("Building Sound Files...\n");
     sounds_build();
     dmsg("Building Language Files...\n");
-    lang_set_tpl_vars();
+    lang_set_tpl_vars(set_language_vars);
     cmd_generate_help_files();
     imsg("Done building Windows Client, Sound, and Language Files\n");
 }
@@ -81,7 +82,7 @@ bool kalto_build_files(bool forced) {
     if (newest <= vars.files_built && !winclient_is_unbuilt()) {
         if (!forced) {
             tmsg("Don't need to rebuild client files\n");
-            lang_set_tpl_vars();
+            lang_set_tpl_vars(set_language_vars);
             return false;
         }
         pmsg("Don't need to build files, but doing it anyway\n");

@@ -35,6 +35,7 @@
 #include "shell/kalto_watch.h"
 #include "shell/main_frame.h"
 #include "shell/shell.h"
+#include "shell/site_vars.h"
 #include "users/ex_auth.h"
 #include "users/pgroups.h"
 #include "users/popauth.h"
@@ -109,7 +110,7 @@ void kalto_log_settings() {
 void kalto_ini_load_done() {
     kalto_forget_ip();
     dmalloc_set_max_allow_allocated(ini_get_bytes64(setting::max_memory_allocation));
-    lib_smiley_init();
+    lib_smiley_init(user_wants_smileys);
     mem_set_max_files(ini_get_int(setting::memory_files));
 
     changes_free();
@@ -153,7 +154,7 @@ void kalto_ini_reload_do(bool fast) {
     expire_ini_reloaded();
     ad_reload();
     if (fast)
-        lang_set_tpl_vars();  // lang_init has emptied them
+        lang_set_tpl_vars(set_language_vars);  // lang_init has emptied them
     else
         kalto_build_files(new_client_package);
 

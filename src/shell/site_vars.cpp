@@ -20,8 +20,8 @@
 #include "messages/umsg_forward.h"
 #include "users/popauth.h"
 #include "web/lang.h"
-#include "web/page_vars.h"
 #include "web/tpl.h"
+#include "web/tpl_tables.h"
 
 namespace {
 
@@ -126,8 +126,6 @@ void set_addresses() {
     }
 }
 
-}  // namespace
-
 void cmd_set_fixed_vars() {
     set_features();
     set_addresses();
@@ -138,6 +136,10 @@ void cmd_set_fixed_vars() {
     tpl_standard_set("brand_image_checksum", brand_image_checksum());
     tpl_standard_set("site_colors", site_colors());
 }
+
+const tpl_variable_source fixed_vars{cmd_set_fixed_vars};
+
+}  // namespace
 
 void set_language_vars(const tpl_setter& set) {
     set("current_language", lang_current());

@@ -2,10 +2,7 @@
 // template set.
 #pragma once
 
-#include "web/page_vars.h"
+#include "web/tpl_list.h"
 
-void cmd_set_fixed_vars();  // at every load of the settings
-
-// For the current language and template set: with lang_tpl_set at every load of the languages, with tpl_set when a
-// user has just changed his.
+// Those of the current language and template set, for lang_set_tpl_vars.
 void set_language_vars(const tpl_setter& set);

@@ -16,6 +16,7 @@
 #include "core/ini.h"
 #include "users/pref_table.h"
 #include "users/upcalls.h"
+#include "web/request.h"
 
 namespace {
 
@@ -223,6 +224,11 @@ bool user_value_set(int uid, std::string_view name, std::string_view value) {
 
 std::string user_value_get_default(std::string_view name) {
     return user_value_get(site_defaults_uid, name);
+}
+
+bool user_wants_smileys() {
+    const int uid = cmd_cur_local_uid();
+    return uid <= 0 || user_value_true(uid, "show_smileys");
 }
 
 int user_message_page_size(int uid) {

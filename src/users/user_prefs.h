@@ -26,6 +26,7 @@ int user_value_int(int uid, std::string_view name);
 bool user_value_set(int uid, std::string_view name, std::string_view value);
 std::string user_value_get_default(std::string_view name);  // the site's
 
+bool user_wants_smileys();            // the current user, or a visitor
 int user_message_page_size(int uid);  // 2 to 999
 
 struct friend_prefs {

@@ -15,7 +15,8 @@
 #include "base/safe_file.h"
 #include "core/identity.h"
 #include "core/ini_docs.h"
-#include "core/upcalls.h"
+#include "web/lang.h"
+#include "web/tpl.h"
 
 namespace {
 

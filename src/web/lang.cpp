@@ -7,7 +7,6 @@
 #include "base/emsg.h"
 #include "base/safe.h"
 #include "web/lang_table.h"
-#include "web/upcalls.h"
 
 namespace {
 
@@ -258,12 +257,12 @@ void lang_tpl_set(std::string_view name, std::string_view value) {
     tpl_list_set(lang_tpl_std_vars(), name, value);
 }
 
-void lang_set_tpl_vars() {
-    lang_for_each([](int language) {
+void lang_set_tpl_vars(void (*set_vars)(const tpl_setter& set)) {
+    lang_for_each([=](int language) {
         for (int set = 0; set < lang_num_templates(); set++) {
             lang_tpl_set_num(set);
             dmsg("lang_tpl_set_vars(%d,%d)\n", language, set);
-            set_language_vars(lang_tpl_set);
+            set_vars(lang_tpl_set);
         }
     });
     select({0, 0});

@@ -13,8 +13,7 @@
 #include <vector>
 
 #include "base/lang_get.h"
-
-struct tpl_list;
+#include "web/tpl_list.h"
 
 constexpr int lang_max_languages = 15;
 constexpr int lang_max_tpl_sets = 10;  // in each language
@@ -109,7 +108,8 @@ std::string lang_get_tpl_display_num(int set);  // the name translated, for choi
 // The standard variables of the current language and set: its define files and what lang_tpl_set added.
 tpl_list& lang_tpl_std_vars();
 void lang_tpl_set(std::string_view name, std::string_view value);
-void lang_set_tpl_vars();  // has set_language_vars fill them for every language and set; then 0 and 0 are current
+// Has `set_vars` give every language and set its variables while these are current; then 0 and 0 are.
+void lang_set_tpl_vars(void (*set_vars)(const tpl_setter& set));
 
 // Dates and times in the current language's form
 

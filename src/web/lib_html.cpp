@@ -6,7 +6,7 @@
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/safe_file.h"
-#include "base/upcalls.h"
+#include "core/ini.h"
 
 namespace {
 
@@ -33,6 +33,7 @@ constexpr const link_kind* link_kinds[] = {&http_link, &https_link, &mail_link, 
 
 constexpr size_t most_smileys = 100;
 std::vector<replacement> smileys;
+bool (*smiley_reader_wants)() = nullptr;
 
 size_t link_length(std::string_view text, const link_kind& kind) {
     if (!text.starts_with(kind.prefix)) return 0;
@@ -47,9 +48,7 @@ const replacement* replacement_at(std::string_view text, std::span<const replace
 }
 
 bool smileys_wanted() {
-    if (smileys.empty() || !ini_true(setting::smileys_enabled)) return false;
-    int uid = cmd_cur_local_uid();
-    return uid <= 0 || user_value_true(uid, "show_smileys");
+    return !smileys.empty() && ini_true(setting::smileys_enabled) && (!smiley_reader_wants || smiley_reader_wants());
 }
 
 // One pass that writes links as anchors, smileys as their HTML and all between them through the escapes.
@@ -168,8 +167,9 @@ std::string lib_general_replace2(std::string_view text, std::span<const replacem
     return result;
 }
 
-void lib_smiley_init() {
+void lib_smiley_init(bool (*reader_wants)()) {
     lib_smiley_free();
+    smiley_reader_wants = reader_wants;
     std::string html;  // of the current group; empty between groups
     for (line_reader lines(file_root("smileys.txt")); text_piece whole = lines.next();) {
         if (whole->starts_with('#')) continue;

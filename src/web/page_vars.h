@@ -2,13 +2,10 @@
 // the browser and the session. data/vars.txt describes them for those who write templates.
 #pragma once
 
-#include <functional>
 #include <string>
 #include <string_view>
 
 struct chan;
-
-using tpl_setter = std::function<void(std::string_view name, std::string_view value)>;
 
 // ---- The common vocabulary, each part at its moment. What changes only with the settings is in shell/site_vars.h.
 

@@ -9,7 +9,7 @@
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/outside.h"
-#include "core/upcalls.h"
+#include "web/lang.h"
 
 namespace {
 

@@ -104,6 +104,7 @@ tpl_page_ptr tpl_cache_get_page(const std::string& name);
 
 bool tpl_is_block_kind(std::string_view kind);  // the KIND of ||end_KIND||
 void tpl_run_callback(std::string_view kind);
+void tpl_run_directive(std::string_view directive);  // one of tpl_tables.h, with its argument behind its name
 void tpl_run_main_callback_once();
 void tpl_set_cb_vars(int row);
 

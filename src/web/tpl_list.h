@@ -26,6 +26,8 @@ struct tpl_list {
 
 // Takes one piece of output.
 using tpl_print_fn = std::function<void(std::string_view text)>;
+// Takes one variable: tpl_set, lang_tpl_set, ...
+using tpl_setter = std::function<void(std::string_view name, std::string_view value)>;
 
 void tpl_list_set(tpl_list& list, std::string_view name, std::string_view value);  // replaces the name's value
 void tpl_list_add(tpl_list& list, std::string_view name, std::string_view value);  // hides it behind a further entry

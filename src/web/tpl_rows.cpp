@@ -1,8 +1,9 @@
 // The callbacks that supply the rows of a block, by the kind that the block's end names.
 #include <utility>
+#include <vector>
 
 #include "web/tpl_engine.h"
-#include "web/upcalls.h"
+#include "web/tpl_tables.h"
 
 namespace {
 
@@ -14,15 +15,11 @@ struct slot {
 slot slots[] = {{"line"},  {"sub"},   {"line1"}, {"line2"}, {"line3"}, {"line4"},
                 {"line5"}, {"line6"}, {"line7"}, {"line8"}, {"msg"},   {"ignore"}};
 
-// Kinds that any page may use, with an argument behind the prefix.
-struct command {
-    std::string_view prefix;
-    void (*rows)(std::string_view argument);
-};
-
-constexpr command tpl_commands[] = {
-    {"group_moderators_", cmd_group_moderators_cb},
-};
+// Tables are handed over while the program starts; hence this is made on first use.
+std::vector<tpl_directive>& tpl_commands() {
+    static std::vector<tpl_directive> directives;
+    return directives;
+}
 
 tpl_callback* callback_for(std::string_view kind) {
     for (slot& each : slots)
@@ -30,13 +27,21 @@ tpl_callback* callback_for(std::string_view kind) {
     return nullptr;
 }
 
-const command* command_for(std::string_view kind) {
-    for (const command& each : tpl_commands)
-        if (kind.starts_with(each.prefix)) return &each;
+const tpl_directive* command_for(std::string_view directive) {
+    for (const tpl_directive& each : tpl_commands())
+        if (directive.starts_with(each.name)) return &each;
     return nullptr;
 }
 
+std::string end_of(std::string_view kind) {
+    return std::string("end_").append(kind);
+}
+
 }  // namespace
+
+tpl_directive_table::tpl_directive_table(std::initializer_list<tpl_directive> rows) {
+    tpl_commands().insert(tpl_commands().end(), rows);
+}
 
 void tpl_set_callback(tpl_callback rows) {
     *callback_for("line") = std::move(rows);
@@ -80,16 +85,20 @@ void tpl_clear_callbacks() {
 }
 
 bool tpl_is_block_kind(std::string_view kind) {
-    return callback_for(kind) || command_for(kind);
+    return callback_for(kind) || command_for(end_of(kind));
 }
 
 void tpl_run_callback(std::string_view kind) {
     if (const tpl_callback* registered = callback_for(kind)) {
         const tpl_callback rows = *registered;  // a copy, since it may register another in its own place
         if (rows) rows();
-    } else if (const command* named = command_for(kind)) {
-        named->rows(kind.substr(named->prefix.size()));
+    } else {
+        tpl_run_directive(end_of(kind));
     }
+}
+
+void tpl_run_directive(std::string_view directive) {
+    if (const tpl_directive* row = command_for(directive)) row->run(directive.substr(row->name.size()));
 }
 
 void tpl_run_main_callback_once() {

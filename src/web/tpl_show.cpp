@@ -19,7 +19,6 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl_engine.h"
-#include "web/upcalls.h"
 
 namespace {
 
@@ -204,7 +203,7 @@ void run_step(const tpl_step& step) {
     case tpl_op::end_block: return end_block(step.name.text);
     case tpl_op::end_unknown: page->capture = {.open = page->capture.open}; return;  // an open block starts over
     case tpl_op::show_item: return show_item();
-    case tpl_op::show_advert: return cmd_show_ad();
+    case tpl_op::show_advert: return tpl_run_directive("show_advert");
     default: return;  // the conditions are run_condition's
     }
 }

@@ -1,6 +1,7 @@
 // The lists of template variables: their setters and their lives.
 #include <algorithm>
 #include <cstdarg>
+#include <vector>
 
 #include "base/emsg.h"
 #include "base/lib_encode.h"
@@ -9,7 +10,7 @@
 #include "web/form.h"
 #include "web/request.h"
 #include "web/tpl_engine.h"
-#include "web/upcalls.h"
+#include "web/tpl_tables.h"
 
 tpl_variables tpl_vars;
 
@@ -25,6 +26,14 @@ constexpr std::string_view servers_own[] = {
     "after_login_page",      // the login form passes it on, and it runs as a command of whoever logs in
 };
 
+using variable_setter = void (*)();
+
+// Sources are handed over while the program starts; hence this is made on first use.
+std::vector<variable_setter>& variable_sources() {
+    static std::vector<variable_setter> sources;
+    return sources;
+}
+
 std::string_view on_text(bool flag) {
     return flag ? "true" : "";
 }
@@ -34,6 +43,10 @@ void log_variables(const tpl_list& list) {
 }
 
 }  // namespace
+
+tpl_variable_source::tpl_variable_source(void (*set)()) {
+    variable_sources().push_back(set);
+}
 
 void tpl_set(std::string_view name, std::string_view value) {
     tpl_list_set(tpl_vars.request, name, value);
@@ -156,8 +169,7 @@ void tpl_init() {
 void tpl_define_reload() {
     tpl_list_clear(tpl_vars.standard);
     tpl_list_clear(tpl_vars.help);
-    cmd_set_fixed_vars();
-    cmd_set_help_vars();
+    for (const variable_setter set : variable_sources()) set();
 
     imsg("Have %lu standard variables\n", tpl_list_length(tpl_vars.standard));
     imsg("Standard Variable values follow:\n");

@@ -18,7 +18,6 @@
 #include "federation/master.h"
 #include "federation/slave.h"
 #include "messages/cmd_msg.h"
-#include "shell/site_vars.h"
 #include "users/loggedin.h"
 #include "users/online.h"
 #include "users/pref_table.h"
