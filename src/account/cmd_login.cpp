@@ -2,6 +2,7 @@
 #include "account/cmd_login.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 
 #include "account/last_contact.h"
@@ -14,7 +15,6 @@
 #include "core/ini.h"
 #include "mail_news/check_email.h"
 #include "messages/umsg_summary.h"
-#include "shell/main_frame.h"
 #include "users/cmd_prefs.h"
 #include "users/loggedin.h"
 #include "users/popauth.h"
@@ -35,6 +35,8 @@ namespace {
 constexpr const char* name_cookie = "qz_user";
 constexpr const char* key_cookie = "qz_pass";  // the key of a remembered login
 constexpr int clock_tolerance_s = 60;
+
+constinit std::array<void (*)(chan&), 3> login_parts{};  // by login_place
 
 // ---- Remembered logins
 
@@ -103,11 +105,11 @@ bool cmd_login_finish(chan& c, const login_result& login) {
     session_enter(c, user, &session, session.token);
     cmd_save_client_type_and_ip(c, false);
     if (c.client) {
-        cmd_login_data(c);
+        login_show(login_place::client_data, c);
     } else {
         cmd_set_secret_cookie(session_cookie_name(user.uid), std::to_string(session.cookie_token), cookie_life::visit);
         todo_remind(session);
-        cmd_main_frame(c);
+        login_show(login_place::main_frame, c);
     }
     return true;
 }
@@ -117,7 +119,7 @@ bool join_own_session(chan& c, Uinf& user) {
     loggedin_entry* session = user_find_online(user.uid);
     if (!session || !session_cookie_fits(*session, c)) return false;
     session_enter(c, user, session, session->token);
-    cmd_main_frame(c);
+    login_show(login_place::main_frame, c);
     return true;
 }
 
@@ -173,6 +175,14 @@ const command_table commands{
 };
 
 }  // namespace
+
+login_part::login_part(login_place place, void (*show)(chan& c)) {
+    login_parts[size_t(place)] = show;
+}
+
+void login_show(login_place place, chan& c) {
+    login_parts[size_t(place)](c);
+}
 
 void cmd_login_do(chan& c, std::string_view name, std::string_view password) {
     if (cmd_login_address_ok(c))

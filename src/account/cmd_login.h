@@ -51,9 +51,20 @@ void cmd_login_do(chan& c, std::string_view name, std::string_view password);  /
 std::string cmd_remembered_name(const chan& c);  // of the last user who asked this browser to keep him logged in
 bool cmd_check_cookie_login(chan& c);            // true when a remembered login was tried, and has written the reply
 
+// ---- What the folders above show at a login. Each part is named by a static object in its own file.
+
+enum class login_place {
+    guest_links,  // on the login page: the ways in for guests
+    client_data,  // the desktop client's answer
+    main_frame,   // the browser's
+};
+struct login_part {
+    login_part(login_place place, void (*show)(chan& c));
+};
+void login_show(login_place place, chan& c);
+
 // ---- The desktop client
 
-void cmd_login_data(chan& c);
 void cmd_updates(chan& c);  // this connection, or the port that the request offers, gets the client's pushes
 
 // ---- Logging out

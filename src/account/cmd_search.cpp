@@ -10,9 +10,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
-#include "conversation/cmd_ugroup.h"
 #include "core/ini.h"
-#include "discussion_pages/cmd_group_members.h"
 #include "hosts/hosts.h"
 #include "users/friends.h"
 #include "users/online.h"
@@ -49,6 +47,12 @@ void set_purpose(const variables& purpose) {
     tpl_set_on("add_members", adding == "members");
     tpl_set_on("add_umembers", adding == "umembers");
     tpl_set_on("add_either_members", !adding.empty());
+}
+
+// Handed over while the program starts, in any order; hence made on first use.
+std::vector<search_button>& registered_buttons() {
+    static std::vector<search_button> buttons;
+    return buttons;
 }
 
 // ---- Rows
@@ -162,6 +166,10 @@ const command_table commands{
 
 }  // namespace
 
+search_buttons::search_buttons(std::initializer_list<search_button> buttons) {
+    registered_buttons().insert(registered_buttons().end(), buttons);
+}
+
 void r_search_user(chan& c, bool run, bool as_admin) {
     if (as_admin) form_add("admin_search", "true");
     search_and_show(c, run, 0);
@@ -171,9 +179,8 @@ void r_search_user(chan& c, bool run, bool as_admin) {
 void r_search_user_cmd(chan& c, bool run, bool as_admin) {
     as_admin |= form_def("admin_search");
     if (as_admin && !cmd_root_check()) return;
-    if (ispressed("add_members")) return r_members_adding(c, as_admin);
-    if (ispressed("cancel_members")) return r_members(c, as_admin);
-    if (ispressed("add_umembers")) return r_ugroup_adding(c, as_admin);
+    for (const search_button& button : registered_buttons())
+        if (ispressed(button.name)) return button.pressed(c, as_admin);
     if (as_admin) form_add("admin_search", "true");
     search_and_show(c, run, ispressed("r_search_user_down") - ispressed("r_search_user_up"));
 }

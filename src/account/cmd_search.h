@@ -5,6 +5,9 @@
 // this along from one request to the next, with group_title.
 #pragma once
 
+#include <initializer_list>
+#include <string_view>
+
 struct chan;
 
 // Searches for the field "search_text", and shows the page that begins at the field "from". Without `run`, and before
@@ -13,3 +16,13 @@ struct chan;
 void r_search_user(chan& c, bool run, bool as_admin = false);
 void r_search_user_cmd(chan& c, bool run, bool as_admin);  // the same, or what the pressed button says
 void cmd_search_friends(chan& c);
+
+// The buttons by which a search ends elsewhere, such as with the members of a group. Who has such a place names them in
+// a static object in his file.
+struct search_button {
+    std::string_view name;
+    void (*pressed)(chan& c, bool as_admin);
+};
+struct search_buttons {
+    search_buttons(std::initializer_list<search_button> buttons);
+};

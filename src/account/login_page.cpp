@@ -5,7 +5,6 @@
 #include "account/cmd_user.h"
 #include "base/emsg.h"
 #include "base/lib_text.h"
-#include "conversation/guest_links.h"
 #include "core/chan.h"
 #include "core/identity.h"
 #include "core/ini.h"
@@ -112,7 +111,7 @@ void cmd_login(chan& c) {
     tpl_set_on("can_fetch_password", cmd_can_fetch_password());
     set_choices(c);
     tpl_set_callback(cmd_login_test_cb);
-    cmd_login_set_guest_to_group_refs();
+    login_show(login_place::guest_links, c);
     tpl_show("login.htm");
 }
 

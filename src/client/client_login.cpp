@@ -6,6 +6,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "client/cmd_client.h"
+#include "conversation/cmd_ugroup_list.h"
 #include "core/chan.h"
 #include "core/ini.h"
 #include "discussion_pages/cmd_group_sub.h"
@@ -51,13 +52,18 @@ void cmd_noupdates(chan& c) {
     tpl_show("updates.htm");
 }
 
-const command_table commands{
-    {chain::local_user, 43, "cmd_updates", match::either, cmd_updates},
-    {chain::local_user, 45, "cmd_noupdates", match::either, cmd_noupdates},
-    {chain::local_user, 152, "cmd_login_data", match::either, cmd_login_data},
-};
+void cmd_sub_data(chan& c, bool skip_listen_check) {
+    if (!cmd_s_info(c, false, skip_listen_check)) return;
+    tpl_set_callback(cmd_sub_rows());
+    const bool takes_ugroups = cur.is_zelvik_client && cur.zelvik_client_version >= lib_version_to_int("1.1r");
+    tpl_set_on("is_ugroups", takes_ugroups);
+    if (takes_ugroups) tpl_set_callback_sub(cmd_ugroup_list_cb);
+    tpl_show2("sub_data.htm");
+}
 
-}  // namespace
+void cmd_sub_data_checked(chan& c) {
+    cmd_sub_data(c, false);
+}
 
 void cmd_login_data(chan& c) {
     loggedin_entry* session = client_session(c);
@@ -84,6 +90,18 @@ void cmd_login_data(chan& c) {
     cmd_sub_data(c, true);
     cmd_waiting_data(c);
 }
+
+const command_table commands{
+    {chain::update, 6, "cmd_sub_data", match::either, cmd_sub_data_checked},
+    {chain::local_user, 43, "cmd_updates", match::either, cmd_updates},
+    {chain::local_user, 45, "cmd_noupdates", match::either, cmd_noupdates},
+    {chain::local_user, 152, "cmd_login_data", match::either, cmd_login_data},
+    {chain::local_user, 153, "cmd_sub_data", match::either, cmd_sub_data_checked},
+};
+
+const login_part answer(login_place::client_data, cmd_login_data);
+
+}  // namespace
 
 void cmd_updates(chan& c) {
     loggedin_entry* session = client_session(c);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "account/cmd_search.h"
 #include "account/cmd_user.h"
 #include "account/outcome.h"
 #include "base/lib_encode.h"
@@ -245,6 +246,8 @@ const command_table commands{
     {chain::any_user, 102, "cmd_ugroup_send", match::either, cmd_ugroup_send},
     {chain::any_user, 106, "get_ugroup_members", match::either, cmd_get_ugroup_members},
 };
+
+const search_buttons buttons{{"add_umembers", r_ugroup_adding}};
 
 }  // namespace
 

@@ -79,6 +79,8 @@ const command_table commands{
     {chain::no_user, 5, "cmd_online_support_setup", match::either, cmd_online_support_setup},
 };
 
+const login_part on_the_login_page(login_place::guest_links, [](chan&) { cmd_login_set_guest_to_group_refs(); });
+
 }  // namespace
 
 void cmd_login_set_guest_to_group_refs() {

@@ -290,6 +290,8 @@ const command_table commands{
     {chain::any_user, 80, "r_members", match::either, as_user<r_members>},
 };
 
+const search_buttons buttons{{"add_members", r_members_adding}, {"cancel_members", r_members}};
+
 }  // namespace
 
 void r_members(chan& c, bool as_admin) {

@@ -247,6 +247,11 @@ group_options cmd_group_options_from_form() {
     group_options options;
     for (const group_info_row& option : group_info()) options[option.name] = form_find(option.name);
     if (form_def("is_ugroup")) options["ugroup"] = form_find("ugroup");
+    // A box that is not ticked sends nothing. These two always send something, so without them the form lacks them.
+    if (const gdat* edited = group_local(form_find_int("gid"))) {
+        if (!form_value_specified("days")) options["days"] = std::to_string(edited->days);
+        if (!form_def("is_ugroup")) options["ugroup"] = std::to_string(edited->ugroup);
+    }
     return options;
 }
 

@@ -21,7 +21,9 @@ void cmd_tpl_set_group(const gdat& group);  // the form's variables, all but int
 void cmd_tpl_set_ugroup_options(int uid, int selected);
 void cmd_tpl_group_reset();  // after a refusal: the form's variables as they were sent, with the chosen user group
 
-group_options cmd_group_options_from_form();  // the fields of group_info, and "ugroup" when there is "is_ugroup"
+// The fields of group_info, and "ugroup" when there is "is_ugroup". A group that is changed keeps its days and its user
+// group when the form has no place for them.
+group_options cmd_group_options_from_form();
 // What follows group_add: the intro, the creator's membership and an administrator's automatic subscription.
 // False when the disk has refused one of them.
 [[nodiscard]] bool cmd_group_save_rest(int gid, bool is_new);

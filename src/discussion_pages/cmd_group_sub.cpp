@@ -5,12 +5,13 @@
 #include <set>
 #include <utility>
 
+#include "account/cmd_friends.h"
+#include "account/cmd_user.h"
 #include "account/outcome.h"
+#include "admin/cmd_advert.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/safe.h"
-#include "client/cmd_client.h"
-#include "conversation/cmd_ugroup_list.h"
 #include "core/chan.h"
 #include "core/identity.h"
 #include "core/ini.h"
@@ -21,8 +22,10 @@
 #include "discussions/member.h"
 #include "discussions/member_rights.h"
 #include "hosts/hosts.h"
-#include "shell/main_frame.h"
+#include "messages/msg_page.h"
+#include "messages/umsg_summary.h"
 #include "users/loggedin.h"
+#include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
@@ -207,18 +210,13 @@ void cmd_main2(chan&) {
     tpl_show2("main_frame2.htm");
 }
 
-void cmd_sub_data_of_client(chan& c) {
-    cmd_sub_data(c, false);
-}
-
 const command_table commands{
-    {chain::update, 6, "cmd_sub_data", match::either, cmd_sub_data_of_client},
     {chain::any_user, 95, "cmd_article_refresh", match::either, cmd_article_refresh},
     {chain::local_user, 48, "cmd_sub_save", match::either, save_rows<true>},
     {chain::local_user, 49, "cmd_sub_set", match::either, cmd_sub_set},
     {chain::local_user, 107, "cmd_main2", match::either, cmd_main2},
+    {chain::local_user, 112, "cmd_list_groups", match::either, cmd_show_subscribed_groups},
     {chain::local_user, 138, "cmd_subscribe_groups", match::either, save_rows<false>},
-    {chain::local_user, 153, "cmd_sub_data", match::either, cmd_sub_data_of_client},
 };
 
 }  // namespace
@@ -236,6 +234,10 @@ listed_groups cmd_listed_groups() {
     if (!ini_true(setting::show_find_groups)) add_all_readable(list, uid);
     sub_list_sort(list);
     return list;
+}
+
+tpl_callback cmd_sub_rows() {
+    return rows_of(std::make_shared<const listed_groups>(cmd_listed_groups()), true, true);
 }
 
 void cmd_tpl_set_sub_rows() {
@@ -311,19 +313,42 @@ bool cmd_subscriptions_changed(loggedin_entry& session) {
     return std::exchange(session.groups_digest, digest) != digest;
 }
 
-void cmd_sub_data(chan& c, bool skip_listen_check) {
-    if (!cmd_s_info(c, false, skip_listen_check)) return;
-    const auto list = std::make_shared<const listed_groups>(cmd_listed_groups());
-    tpl_set_callback(rows_of(list, true, true));
-    tpl_set_on("is_ugroups", client_is_at_least("1.1r"));
-    if (client_is_at_least("1.1r")) tpl_set_callback_sub(cmd_ugroup_list_cb);
-    tpl_show2("sub_data.htm");
-}
-
 // Storing his record would make a member of him again where he has been shut out.
 void cmd_update_sub_email(int uid, std::string_view display, std::string_view address) {
     for (const sub_rec& sub : sub_get(uid))
         if (!is_closed_to(sub.hid, sub.gid, uid))
             member_do_default(sub.hid, sub.gid, {host_id(), uid, display, address},
                               {sub.sendmail, sub.send_im, sub.auto_open});
+}
+
+void cmd_show_subscribed_groups(chan& c) {
+    if (!local_check()) return;
+    const Uinf* user = cmd_cur_inf();
+    const int uid = cmd_cur_uid();
+    if (user_value_int(uid, "web_show_page") != 0 && !form_def("rows_beside"))
+        user_value_set(uid, "web_show_page", "0");
+
+    tpl_set_callback(r_friends_cb);
+    tpl_set_callback_ignore(r_ignore_cb);
+    cmd_tpl_set_sub_rows();
+
+    tpl_set_on("f_create_groups", user_can_create_groups(user));
+    tpl_set_on("f_create_chats", user_can_create_chats(user));
+    tpl_set_on("f_create_global_groups", user_can_create_global_groups(user));
+    tpl_set_on("f_create_global_chats", user_can_create_global_chats(user));
+    if (c.loggedin) user_showinfo(*c.loggedin);
+    tpl_set_on("waiting", umsg_get_summary(uid).num_tot > 0);
+    tpl_set("my_display", cur.user.display);
+    tpl_set_int("my_hid", cur.user.hid);
+    tpl_set_int("my_uid", cur.user.uid);
+    if (c.client && user) {
+        cmd_tpl_set_user_details3("my_details", *user, c.client_version);
+        cmd_tpl_set_image();
+    }
+    tpl_set("is_group_list", "true");
+    tpl_set("help_location", "subscribe.htm");
+    // The menu's places for groups and for rooms each show their own kind.
+    const bool is_one_kind = !c.client && (tpl_reset("chats_only") || form_def("discussions_only"));
+    if (is_one_kind) msg_take_note();
+    tpl_show2(is_one_kind ? "subscriptions.htm" : "main.htm");
 }

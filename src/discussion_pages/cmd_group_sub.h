@@ -6,6 +6,7 @@
 
 #include "discussions/group_record.h"
 #include "discussions/sub.h"
+#include "web/tpl.h"
 
 struct chan;
 struct loggedin_entry;
@@ -31,5 +32,6 @@ void cmd_tpl_set_menu_groups();
 // has changed.
 bool cmd_subscriptions_changed(loggedin_entry& session);
 
-void cmd_sub_data(chan& c, bool skip_listen_check);                                      // for the desktop client
+tpl_callback cmd_sub_rows();               // one for each of cmd_listed_groups, with its data for a desktop client
+void cmd_show_subscribed_groups(chan& c);  // the page of them
 void cmd_update_sub_email(int uid, std::string_view display, std::string_view address);  // in all his groups

@@ -187,7 +187,8 @@ group_flags bmp_fromlist(const group_options& options) {
 }
 
 void gdat_fromlist(gdat& group, const group_options& options) {
-    group.flags = bmp_fromlist(options);
+    for (const group_info_row& row : g_info)
+        if (row.is_flag) group.flags.set(row.flag, !group_option(options, row.name).empty());
     const int days = str_to_int(group_option(options, "days"));
     group.days = group.fdays = group_ischat(group) ? chat_room_days : days > 0 ? days : default_days;
     group.ugroup = str_to_int(group_option(options, "ugroup"));

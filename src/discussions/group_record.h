@@ -114,8 +114,9 @@ struct group_info_row {
 std::span<const group_info_row> group_info();  // the fields that the form of a group may have
 
 group_flags bmp_fromlist(const group_options& options);
-void gdat_fromlist(gdat& group, const group_options& options);  // flags, days, fdays and ugroup
-group_options list_from_bmp(const group_flags& flags);          // "checked" for each that is on
+// Sets the flags of group_info, days, fdays and ugroup. Any other flag stays as it is.
+void gdat_fromlist(gdat& group, const group_options& options);
+group_options list_from_bmp(const group_flags& flags);  // "checked" for each that is on
 group_options group_tolist(const gdat& group);       // hid, gid, min, max, tot, fmin, fmax, days, fdays, flags, title
 std::string flags_to_str(const group_flags& flags);  // "33 0 1 0 ..."
 std::string flags_show(const group_flags& flags);    // in hexadecimal, for logs

@@ -218,11 +218,12 @@ const command_table commands{
     {chain::local_user, 102, "cmd_waiting", match::either, cmd_waiting},
     {chain::local_user, 103, "r_popup_sub", match::either, r_popup_sub},
     {chain::local_user, 111, "cmd_top", match::either, cmd_main},
-    {chain::local_user, 112, "cmd_list_groups", match::either, cmd_show_subscribed_groups},
     {chain::local_user, 113, "cmd_main_window", match::either, cmd_main},
     {chain::local_user, 116, "u_invite", match::either, [](chan&) {}},
     {chain::local_user, 168, "cmd_update", match::either, [](chan&) { tpl_show2("update.htm"); }},
 };
+
+const login_part answer(login_place::main_frame, cmd_main_frame);
 
 }  // namespace
 
@@ -265,35 +266,6 @@ void cmd_main(chan& c) {
     } else {
         cmd_show_subscribed_groups(c);
     }
-}
-
-void cmd_show_subscribed_groups(chan& c) {
-    if (!local_check()) return;
-    const Uinf* user = cmd_cur_inf();
-    const int uid = cmd_cur_uid();
-    if (user_value_int(uid, last_page) != 0 && !form_def("rows_beside")) user_value_set(uid, last_page, "0");
-
-    tpl_set_callback(r_friends_cb);
-    tpl_set_callback_ignore(r_ignore_cb);
-    cmd_tpl_set_sub_rows();
-
-    tpl_set_on("f_create_groups", user_can_create_groups(user));
-    tpl_set_on("f_create_chats", user_can_create_chats(user));
-    tpl_set_on("f_create_global_groups", user_can_create_global_groups(user));
-    tpl_set_on("f_create_global_chats", user_can_create_global_chats(user));
-    if (c.loggedin) user_showinfo(*c.loggedin);
-    tpl_set_on("waiting", umsg_get_summary(uid).num_tot > 0);
-    set_user_vars();
-    if (c.client && user) {
-        cmd_tpl_set_user_details3("my_details", *user, c.client_version);
-        cmd_tpl_set_image();
-    }
-    tpl_set("is_group_list", "true");
-    tpl_set("help_location", "subscribe.htm");
-    // The menu's places for groups and for rooms each show their own kind.
-    const bool is_one_kind = !c.client && (tpl_reset("chats_only") || form_def("discussions_only"));
-    if (is_one_kind) msg_take_note();
-    tpl_show2(is_one_kind ? "subscriptions.htm" : "main.htm");
 }
 
 void cmd_free_popup_sub_cache() {

@@ -7,6 +7,5 @@ struct chan;
 // Shows the frame, and stores in the session what the request's fields say about it (after_logout_page and others).
 void cmd_main_frame(chan& c);
 void cmd_main(chan& c);  // the start page: the first set-up, new messages, or the page that he had last
-void cmd_show_subscribed_groups(chan& c);
 
 void cmd_free_popup_sub_cache();  // due whenever templates or settings may have changed

@@ -42,6 +42,8 @@ TEST(GroupForm, KeepsTheRestrictionToAUserGroup) {
     const std::string gid = site.create(site.ann, "Figures", restricted);
     EXPECT_HAS(site.ann.send("cmd_group_mod", {{"gid", gid}}).body, selected);
     EXPECT_EQ(site.listed(site.bob, gid), "You aren't allowed to enter that discussion");
+    site.ann.send("r_newgroup", {{"gid", gid}, {"title", "Sums"}});
+    EXPECT_EQ(site.listed(site.bob, gid), "You aren't allowed to enter that discussion") << "a form without that choice";
 }
 
 TEST(GroupSearch, SortsFiltersAndPages) {

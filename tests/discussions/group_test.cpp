@@ -67,6 +67,10 @@ TEST_F(Groups, AFormMakesAGroupAndChangesItWithoutLosingItsCounters) {
     EXPECT_EQ(groups_dat(), record_head({100}) + gdat_encode(expected));
 
     post(1);
+    constexpr group_flag not_in_forms{100};
+    gdat marked = group_getrec(1, 1).value();
+    marked.flags.set(not_in_forms);
+    ASSERT_TRUE(group_setrec(marked));
     ASSERT_EQ(make("Renamed", {{"days", "30"}}, 1).gid, 1);
     ASSERT_EQ(group_add({{"title", "Lounge"}, {"days", "30"}}).gid, 2);
     for (int run = 0; run < 2; run++, restart()) {
@@ -74,6 +78,7 @@ TEST_F(Groups, AFormMakesAGroupAndChangesItWithoutLosingItsCounters) {
         const gdat changed = group_find_just_title("Renamed", false).value();
         EXPECT_EQ(std::tuple(changed.max, changed.days, changed.ugroup, group_isnntp(changed)),
                   std::tuple(1, 30, 0, false));
+        EXPECT_TRUE(changed.flags.has(not_in_forms));
         EXPECT_EQ(group_getdays(1, 2), 1) << "a chat room";
         EXPECT_EQ(group_num_local_groups(true, false), 1);
         EXPECT_EQ(group_num_local_groups(true, true), 2);
