@@ -11,7 +11,6 @@
 #include "core/tollmere.h"
 #include "core/vars.h"
 #include "discussion_pages/cmd_group_sub.h"
-#include "shell/site_vars.h"
 #include "user_groups/ugroup_sync.h"
 #include "users/friends.h"
 #include "users/loggedin_news.h"

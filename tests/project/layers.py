@@ -11,6 +11,28 @@ import sys
 PERMITTED = [
     ("messages/cmd_msg_compose.cpp", "discussion_pages/cmd_group_post.h", "cmd_show_article_draft",
      "an article's draft lies among the messages, and opens in the form of articles"),
+    ("account/cmd_login.cpp", "mail_news/check_email.h", "check_email_apply_default",
+     "only at the login is the password known with which a new user's mailbox is set up"),
+    ("account/cmd_login.cpp", "messages/umsg_summary.h", "umsg_get_summary",
+     "which login the desktop client has shown last is kept with the messages"),
+    ("account/cmd_user.cpp", "client/cmd_client.h", "cmd_server_data", "the client's answer to a saved account"),
+    ("account/cmd_user.cpp", "discussion_pages/cmd_group_sub.h", "cmd_update_sub_email",
+     "the members' lists follow his name and address"),
+    ("account/friends_edit.cpp", "messages/cmd_msg.h", "cmd_readmsg", "the next page"),
+    ("account/invite.cpp", "client/winclient.h", "winclient_latest_short_name2", "an invitation names the download"),
+    ("account/signup.cpp", "admin/cmd_admin_users.h", "cmd_admin_user_modify_do", "the next page"),
+    ("discussions/item_moderation.cpp", "mail_news/pull_queue.h", "pull_article",
+     "an accepted article goes to the upstream news server"),
+    ("discussions/item_post.cpp", "mail_news/pull_queue.h", "pull_article", "and so does a new one"),
+    ("discussion_pages/cmd_group_new.cpp", "mail_news/pull.h", "pull_start", "a new news group is fetched at once"),
+    ("discussion_pages/cmd_group_post.cpp", "conversation/cmd_chat_push.h", "cmd_push_gid",
+     "a line posted by form reaches the room's listeners"),
+    ("discussion_pages/cmd_group_sub.cpp", "admin/cmd_advert.h", "cmd_tpl_set_image",
+     "the desktop client's start page has an advert"),
+    ("conversation/cmd_talk.cpp", "shell/main_frame.h", "cmd_main", "the next page"),
+    ("admin/cmd_manager.cpp", "shell/shell.h", "kalto_check_daily", "the console drives the shell"),
+    ("admin/ini_writer.cpp", "shell/shell.h", "kalto_ini_reload", "saved settings hold at once"),
+    ("admin/install.cpp", "shell/shell.h", "kalto_check_testing", "a build for tests is not installed"),
 ]
 
 source, build = pathlib.Path(sys.argv[1], "src"), pathlib.Path(sys.argv[2], "src")
@@ -29,7 +51,8 @@ for file in sorted(source.glob("*/*.[ch]*")):
             faults.append(f"{name} includes {header}, which stands above it")
 
 # What each object file wants, and only a folder above it defines
-objects = [path for folder in folders for path in sorted((build / folder / f"CMakeFiles/{folder}.dir").glob("*.o"))]
+objects = [path for folder in folders for path in sorted((build / folder / f"CMakeFiles/{folder}.dir").glob("*.o"))
+           if (source / folder / path.stem).exists()]  # a file that has moved leaves its old one behind
 names = subprocess.run(["nm", "-A", "-P", *objects], capture_output=True, text=True, check=True).stdout
 home, wanted = {}, collections.defaultdict(set)
 for path, symbol, kind in re.findall(r"^(.+): (\S+) (\w)", names, re.M):
