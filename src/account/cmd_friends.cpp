@@ -5,8 +5,10 @@
 #include "account/outcome.h"
 #include "base/lib_date.h"
 #include "base/safe.h"
+#include "core/chan.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "users/cmd_prefs.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
 #include "users/online.h"
@@ -84,9 +86,19 @@ void set_page_vars(int uid) {
     tpl_set_callback_ignore(r_ignore_cb);
 }
 
+void cmd_save_friend_prefs(chan& c) {
+    if (!local_check()) return;
+    if (!user_set_friend_prefs(cmd_cur_uid(),
+                               {.online = form_def("online_check"), .offline = form_def("offline_check")}))
+        return cmd_ok_lang(false, prefs_not_saved);
+    if (c.client) return cmd_ok_lang(true, "OK");
+    cmd_friends(c);
+}
+
 const command_table commands{
     {chain::local_user, 122, "cmd_friends", match::either, cmd_friends},
     {chain::local_user, 123, "cmd_friends2", match::either, cmd_friends2},
+    {chain::local_user, 150, "cmd_save_friend_prefs", match::either, cmd_save_friend_prefs},
 };
 
 }  // namespace

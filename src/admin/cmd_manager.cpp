@@ -21,12 +21,12 @@
 #include "core/vars.h"
 #include "discussions/item_fts.h"
 #include "federation/master.h"
+#include "federation/user_registration.h"
 #include "mail_news/pull.h"
 #include "shell/shell.h"
 #include "users/pgroups.h"
 #include "users/user_create.h"
 #include "users/user_import.h"
-#include "users/user_jobs.h"
 #include "users/user_table.h"
 #include "users/users_file.h"
 #include "web/admin_rights.h"
@@ -197,6 +197,7 @@ void cmd_add_users() {
     const int count = std::max(form_find_int("num_to_add"), 1);
     const std::string &base = form_find("base_name"), shown = cmd_echo(base);
     const int made = uinfo_add_bulk(base, count, std::max(form_find_int("cycle_size"), 1), form_true("create_dirs"));
+    user_register_all_begin();
     if (made == count)
         cmd_okf(true, "Created %d users (%s0 to %s%d)", count, shown.c_str(), shown.c_str(), count - 1);
     else

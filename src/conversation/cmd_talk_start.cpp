@@ -12,11 +12,11 @@
 #include "conversation/cmd_talk.h"
 #include "conversation/guest_links.h"
 #include "conversation/talk.h"
+#include "conversation/talk_request.h"
 #include "core/chan.h"
 #include "core/ini.h"
 #include "hosts/host_request.h"
 #include "hosts/hosts.h"
-#include "messages/sendmsg.h"
 #include "user_groups/ugroup.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
@@ -232,13 +232,6 @@ const host_command_table host_commands{
 };
 
 }  // namespace
-
-bool cmd_send_talk_request(int from_hid, int from_uid, std::string_view from_display, int talk_id, int hid, int uid) {
-    std::string lines =
-        str_format("TYPE talk %d:%d:%d:%s\r\n", from_hid, from_uid, talk_id, std::string(from_display).c_str());
-    if (from_hid != host_id()) lines += "HOST_DATA " + hosts_get_data(from_hid) + "\r\n";
-    return hid == host_id() && sendmsg_push(uid, lines);
-}
 
 std::optional<int> cmd_talk_pick_user_group_member(const talk_requester& from, int ugid, member_pick how) {
     std::vector<int> candidates;

@@ -3,12 +3,8 @@
 #pragma once
 
 #include <optional>
-#include <string_view>
 
 struct talk_requester;
-
-// Pushes a request that has been queued to the recipient's desktop client. A browser finds it at its next poll.
-bool cmd_send_talk_request(int from_hid, int from_uid, std::string_view from_display, int talk_id, int hid, int uid);
 
 enum class member_pick {
     first,

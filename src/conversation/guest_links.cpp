@@ -4,6 +4,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "conversation/cmd_talk_start.h"
+#include "conversation/talk_request.h"
 #include "core/ini.h"
 #include "discussions/group_index.h"
 #include "user_groups/ugroup.h"

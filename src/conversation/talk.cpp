@@ -15,6 +15,7 @@
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "conversation/listener.h"
+#include "conversation/talk_request.h"
 #include "core/ini.h"
 #include "core/vars.h"
 #include "messages/cmd_msg.h"

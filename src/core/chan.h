@@ -217,6 +217,8 @@ std::string chan_my_ip(int fd);              // the local address, for a page
 // more than max_tcp_data_size is waiting already.
 bool chan_send(chan& c, std::string_view bytes);
 [[gnu::format(printf, 2, 3)]] bool chan_printf(chan& c, const char* format, ...);
+// One line of a mail or news protocol; the format brings the line end. Logged, without credentials.
+[[gnu::format(printf, 2, 3)]] bool e_printf(chan& c, const char* format, ...);
 // The usual write callback. When all has gone it closes the channel, unless that is kept alive, is a server link or
 // has a further request in hand.
 void chan_write(chan& c);

@@ -66,6 +66,15 @@ bool chan_send(chan& c, std::string_view bytes) {
     return true;
 }
 
+bool e_printf(chan& c, const char* format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    const std::string line = str_vformat(format, arguments);
+    va_end(arguments);
+    dmsg("email -> %s", line.c_str());  // the log masks what follows PASS and AUTH PLAIN
+    return chan_send(c, line);
+}
+
 bool chan_printf(chan& c, const char* format, ...) {
     va_list args;
     va_start(args, format);

@@ -20,6 +20,7 @@
 #include "hosts/must_tell.h"
 #include "users/loggedin.h"
 #include "users/user_create.h"
+#include "users/user_import.h"
 #include "users/user_table.h"
 #include "web/chains.h"
 #include "web/form.h"
@@ -133,6 +134,8 @@ const host_command_table host_commands{
     {"remote_subscribe2", [](chan&) { cmd_remote_subscribe(true); }},
     {"remote_subscribe_ok", cmd_remote_subscribe_ok},
 };
+
+const user_membership_value groups("groups", groups_join_list);
 
 }  // namespace
 

@@ -17,9 +17,9 @@
 #include "core/kalto.h"
 #include "federation/master.h"
 #include "federation/slave.h"
+#include "federation/user_registration.h"
 #include "users/online.h"
 #include "users/online_servers.h"
-#include "users/user_jobs.h"
 #include "users/user_line.h"
 #include "users/user_table.h"
 
@@ -75,6 +75,16 @@ void drop_password_and_rights(Uinf& user) {
 
 // ---- For the users' own code
 
+bool user_state_send(chan& link, int hid, int uid, int state, int seconds_ago, std::string_view message) {
+    return slave_send_data(link, "user_states", user_state_line(hid, uid, state, seconds_ago, message));
+}
+
+bool user_state_send_all_with_hid(chan& link, int hid) {
+    const std::string lines = user_state_lines_with_hid(hid);
+    imsg("user_state Sending {%s}\n", lines.c_str());
+    return slave_send_data(link, "user_states", lines);
+}
+
 void slave_send_user_details(const Uinf& user) {
     chan* link = kalto_is_freeing() ? nullptr : get_master_chan();
     if (!link) return;
@@ -101,6 +111,12 @@ void master_usertoslave(int slave_hid, int hid, int uid, int state, int seconds_
         user_state_send(*link, hid, uid, state, seconds_ago, message);
     else
         imsg("Host %d not connected in master_usertoslave\n", slave_hid);
+}
+
+void online_tellthem(int hid, int uid, int state, int seconds_ago, std::string_view message) {
+    imsg("online_tellthem(%d,%d,%d)\n", hid, uid, state);
+    for (const int server_hid : online_servers_interested(hid, uid))
+        master_usertoslave(server_hid, hid, uid, state, seconds_ago, message);
 }
 
 // ---- On the master

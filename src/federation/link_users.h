@@ -14,6 +14,12 @@ void slave_send_user_details(const Uinf& user);
 void slave_tellusabout(int hid, int uid, bool want);  // whether the master is to report his presence
 void slave_usertomaster(int hid, int uid, int state, int seconds_ago, std::string_view message);
 void master_usertoslave(int slave_hid, int hid, int uid, int state, int seconds_ago, std::string_view message);
+void online_tellthem(int hid, int uid, int state, int seconds_ago, std::string_view message);  // all slaves who asked
+
+// ---- False when the link does not take it.
+
+bool user_state_send(chan& link, int hid, int uid, int state, int seconds_ago, std::string_view message);
+bool user_state_send_all_with_hid(chan& link, int hid);  // all who are not offline
 
 // ---- On the master
 

@@ -20,10 +20,10 @@
 #include "federation/link_groups.h"
 #include "federation/link_users.h"
 #include "federation/slaves.h"
+#include "federation/user_registration.h"
 #include "hosts/host_request.h"
 #include "hosts/hosts.h"
 #include "users/online_servers.h"
-#include "users/user_jobs.h"
 #include "web/cmd.h"
 #include "web/form.h"
 

@@ -1,5 +1,5 @@
-// gateways.h: the gateways to other messaging networks, as the folder "users" sees them: one call for each thing that
-// they must hear of, whichever kind is on. There are two: Jabber gateway servers (jabber.h) and, in their place, ICQ
+// gateways.h: the gateways to other messaging networks: one call for each thing that they must hear of a user,
+// whichever kind is on. There are two: Jabber gateway servers (jabber.h) and, in their place, ICQ
 // spoken by this server itself (icqm.h).
 #pragma once
 
@@ -13,5 +13,3 @@ void gateways_user_prefs_changed(int uid);
 
 // The presence of one of his friends who is only an address; offline when no gateway knows that one.
 int gateways_contact_state(int uid, std::string_view address);
-
-void gateways_prefs_tpl_set(int uid);  // the variables and rows of prefs_gateways.htm

@@ -284,12 +284,3 @@ void email_recheck_ini_vals() {
     if (smtp && smtp->relay != ini_smtp_host()) hang_up();
     email_clear_wait();
 }
-
-bool e_printf(chan& c, const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
-    const std::string line = str_vformat(format, arguments);
-    va_end(arguments);
-    dmsg("email -> %s", line.c_str());  // the log masks what follows PASS and AUTH PLAIN
-    return chan_send(c, line);
-}

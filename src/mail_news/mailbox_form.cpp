@@ -4,10 +4,14 @@
 #include <array>
 
 #include "base/lib_encode.h"
+#include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "core/ini.h"
+#include "mail_news/check_email.h"
 #include "mail_news/mailbox_account.h"
+#include "users/online.h"
+#include "users/pref_sections.h"
 #include "users/user_prefs.h"
 #include "web/form.h"
 #include "web/lang.h"
@@ -85,6 +89,18 @@ void read_fields(check_email_account& account, int position) {
     account.send_full_message = !field("ce_send_full_message").empty();
     account.interval_s = std::max(str_to_int(field("ce_interval")), ini_get_int(setting::check_email_min_interval));
 }
+
+const preference_section_row mailboxes({
+    .show = check_email_tpl_set,
+    .take =
+        [](pref_set& prefs, bool) {
+            if (form_def("is_check_email")) check_email_tpl_get(prefs);
+        },
+    .saved =
+        [](int uid, bool all) {
+            if (all || form_def("is_check_email")) check_email_prefs_updated(uid, user_state_get(host_id(), uid));
+        },
+});
 
 }  // namespace
 

@@ -14,6 +14,7 @@
 #include "messages/umsg_count.h"
 #include "messages/umsg_files.h"
 #include "messages/umsg_summary_file.h"
+#include "users/user_rights.h"
 #include "web/reply.h"
 
 namespace {
@@ -150,6 +151,11 @@ void umsg_summary_logged_in(int uid) {
 
 int64_t user_get_quota_used(int uid) {
     return umsg_get_summary(uid).quota_used;
+}
+
+double user_quota_percent_used(int uid) {
+    const int64_t quota = user_get_quota(uid);
+    return quota > 0 ? 100.0 * user_get_quota_used(uid) / quota : -1;
 }
 
 void user_file_quota_add(int uid, int64_t bytes) {

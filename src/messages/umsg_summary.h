@@ -45,6 +45,7 @@ bool umsg_save_summary(int uid);             // now, if it has changed
 void umsg_summary_logged_in(int uid);  // from now on the online counters count for a new session
 
 int64_t user_get_quota_used(int uid);
+double user_quota_percent_used(int uid);                   // -1 without a limit
 void user_file_quota_add(int uid, int64_t bytes);          // or takes them off
 time_t umsg_last_valid_at_time(int uid);                   // when the store last changed
 int umsg_summary_first_mid(const umsg_counters& summary);  // no message has a lower id

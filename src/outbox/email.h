@@ -66,6 +66,3 @@ std::string file_email(std::string_view name);
 
 void email_idle();              // every second: begins a conversation with the relay when mail is waiting
 void email_recheck_ini_vals();  // after a reload: follows a change of the relay, and tries at once
-
-// One line of any mail or news protocol; the format brings the line end. Logged, without credentials.
-[[gnu::format(printf, 2, 3)]] bool e_printf(chan& c, const char* format, ...);

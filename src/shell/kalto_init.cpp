@@ -141,7 +141,11 @@ bool follow_host_id_change() {
         wmsg("Host-id has changed since last run. Was %d, but is now %d\n", old_hid, new_hid);
         pmsg("Changing of host-id in all data files beginning...\n");
         user_prefs_init_defaults();
-        if (!user_change_hid(old_hid, new_hid)) {
+        const auto change_stores = [=](int uid) {
+            return sub_change_hid(uid, old_hid, new_hid) && umsg_change_hid(uid, old_hid, new_hid);
+        };
+        if (!umsg_change_hid(broadcast_store_uid, old_hid, new_hid) ||
+            !user_change_hid(old_hid, new_hid, change_stores)) {
             emsg("Cannot continue as the host-id could not be changed in the users' files\n");
             return false;
         }

@@ -37,6 +37,7 @@
 #include "federation/hosts_rebuild.h"
 #include "federation/master.h"
 #include "federation/slave.h"
+#include "federation/user_registration.h"
 #include "gateways/icqm.h"
 #include "gateways/icqm_messages.h"
 #include "gateways/jabber.h"

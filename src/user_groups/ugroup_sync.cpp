@@ -12,6 +12,7 @@
 #include "user_groups/ugroup_rights.h"
 #include "users/friends.h"
 #include "users/loggedin_news.h"
+#include "users/user_import.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
@@ -112,6 +113,12 @@ const host_command_table host_commands{
     {"umember_sub_set", cmd_remote_umember_sub_set},
     {"ugroup_member_set", cmd_remote_ugroup_member_set},
 };
+
+const user_membership_value joined("ugroups", [](const Uinf& user, std::string_view text) {
+    ugroups_join_list(user, text, false);
+});
+const user_membership_value set("ugroups_set",
+                                [](const Uinf& user, std::string_view text) { ugroups_join_list(user, text, true); });
 
 }  // namespace
 

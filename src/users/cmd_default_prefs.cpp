@@ -12,7 +12,6 @@
 #include "users/loggedin_news.h"
 #include "users/pref_form.h"
 #include "users/pref_table.h"
-#include "users/upcalls.h"
 #include "users/user_prefs.h"
 #include "users/user_table.h"
 #include "web/admin_rights.h"

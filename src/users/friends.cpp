@@ -17,11 +17,12 @@
 #include "base/safe_file.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "gateways/gateways.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"
-#include "users/upcalls.h"
 #include "users/user_create.h"
+#include "users/user_notices.h"
 #include "users/user_prefs.h"
 #include "users/user_table.h"
 
@@ -325,7 +326,7 @@ void user_reload_friends(int uid) {
 }
 
 void user_friends_changed(int uid) {
-    gateways_user_friends_changed(uid);
+    user_notices.friends_changed(uid);
 }
 
 bool user_friends_change_hid(int uid, int old_hid, int new_hid) {

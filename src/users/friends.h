@@ -82,7 +82,7 @@ void user_add_friends_do_one(friends_batch& batch, int hid, int uid, std::string
 void user_friend_contacted(int uid, int friend_hid, int friend_uid, std::string_view address, time_t when);
 
 void user_reload_friends(int uid);   // his session reads the file again, and his client is told to ask for the list
-void user_friends_changed(int uid);  // tells the gateways
+void user_friends_changed(int uid);  // tells those who follow his list
 [[nodiscard]] bool user_friends_change_hid(int uid, int old_hid, int new_hid);  // in his friends and ignore lists
 
 // The presence of any contact; that of an address is what the owner's gateways know.

@@ -17,9 +17,8 @@
 #include "users/friends.h"
 #include "users/loggedin.h"
 #include "users/pgroups.h"
-#include "users/rooms.h"
-#include "users/upcalls.h"
 #include "users/user_create.h"
+#include "users/user_notices.h"
 #include "users/user_prefs.h"
 #include "users/user_table.h"
 #include "web/lang.h"
@@ -77,11 +76,8 @@ std::vector<friend_entry> guest_friends(const Uinf& model) {
 
 // False when something of the last guest may be left.
 bool renew_files(const Uinf& model, int uid) {
-    talk_end_all_of(host_id(), uid);  // these two now, or the next guest would read them, and get their transcripts
-    online_leave_everywhere(host_id(), uid);
+    user_notices.guest_replaced(uid);
     handed_out[uid] = time_now();
-    sub_del_all(uid);
-    umsg_forget(uid);
     const std::string directory = file_user_dir(uid);
     pmsg("Deleting directory [%s]\n", directory.c_str());
     if (lib_exists(directory) && !delete_tree(directory)) return false;

@@ -11,14 +11,15 @@
 #include "base/lib_time.h"
 #include "core/chan.h"
 #include "core/ini.h"
+#include "discussions/sub.h"
 #include "users/friends.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"
 #include "users/remembered_login.h"
 #include "users/rooms.h"
-#include "users/upcalls.h"
 #include "users/user_check.h"
 #include "users/user_login.h"
+#include "users/user_notices.h"
 #include "users/user_prefs.h"
 #include "users/user_table.h"
 #include "web/request.h"
@@ -84,8 +85,7 @@ loggedin_entry& reactivate(std::unique_ptr<loggedin_entry> image, const Uinf& us
     entry.last_contact = time_now();
     announce(entry);
     friend_updates(entry.uid, true);
-    user_loggedin_now_give_broadcasts(entry.uid);
-    gateways_user_login(entry.uid);
+    user_notices.came_back(entry.uid);
     return entry;
 }
 
@@ -158,11 +158,7 @@ loggedin_entry& user_login_complete(const Uinf& user, std::string_view password,
     announce(entry);
     user_clear_popup_messages(entry);
     if (!old) friend_updates(entry.uid, true);
-    user_loggedin_now_give_broadcasts(entry.uid);
-    user_update_last_online_real(entry.uid);
-    umsg_summary_logged_in(entry.uid);
-    umsg_del_old_now(entry.uid, false);
-    gateways_user_login(entry.uid);
+    user_notices.came(entry.uid);
     return entry;
 }
 
@@ -269,7 +265,7 @@ void user_logout(loggedin_entry* entry) {
     user_clear_chans(hid, uid, false);
     sessions.erase(uid);
     user_update_last_online_real(uid);
-    gateways_user_logout(uid);
+    user_notices.left(uid);
 }
 
 void user_logout2(int hid, int uid) {
@@ -325,7 +321,7 @@ void user_clear_chan(chan& c) {
         // He may have come back on another connection before this one was found dead.
         const online_entry* member = online_find(watched.gid, hid, uid);
         if (member && member->push_chan == &c) online_leave(watched.gid, hid, uid);
-        if (watched.talk_id > 0) talk_lost_connection(watched.talk_id, hid, uid, c);
+        if (watched.talk_id > 0) user_notices.talk_connection_lost(watched.talk_id, hid, uid, c);
     }
 }
 

@@ -8,10 +8,10 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "core/ini.h"
+#include "messages/sendmsg.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
 #include "users/online.h"
-#include "users/upcalls.h"
 #include "users/user_prefs.h"
 #include "users/user_table.h"
 #include "web/lang.h"
@@ -61,6 +61,16 @@ void tell(int uid, const friend_news& news) {
     const bool is_himself = news.hid == session->hid && news.uid == uid, has_come = presence_is_there(news.state);
     if (news.worth_a_notice && !is_himself && wants_notice(uid, *about, has_come))
         add_notice(*session, *about, has_come);
+}
+
+user_request parse_request(std::string_view text) {
+    const text_halves kind = str_cut(text, ' ');
+    std::string_view rest = kind.after;
+    const auto number = [&] { return str_to_int(strtok_alt2(rest, ':').value_or("")); };
+    const auto words = [&] { return strtok_alt_and_decode(rest, ':').value_or(""); };
+    const int first = number(), second = number(), uid = number();
+    if (kind.before != "chat") return {.id = second, .hid = first, .uid = uid, .display = std::string(rest)};
+    return {true, first, second, uid, words(), words(), words()};
 }
 
 }  // namespace
@@ -127,4 +137,29 @@ bool user_xmsg_add2(int hid, int uid, int min_version, std::string_view key, std
     else
         return false;
     return true;
+}
+
+// ---- Requests for a talk, and invitations to a chat room
+
+user_result user_add_request(int uid, std::string_view text) {
+    loggedin_entry* session = user_find_online(uid);
+    if (!session) return {.text = lang_get("Recipient is not online")};
+    if (session->requests.size() >= max_user_requests)
+        return {.text = lang_get("Recipient already has a request waiting\n")};
+    session->requests.emplace_back(text);
+    return {.ok = true};
+}
+
+std::optional<user_request> user_getrequest(const loggedin_entry& entry) {
+    if (entry.requests.empty()) return {};
+    return parse_request(entry.requests.front());
+}
+
+void user_request_free(int hid, int uid, int from_hid, int id) {
+    loggedin_entry* session = loggedin_user_find(hid, uid);
+    if (!session) return;
+    std::erase_if(session->requests, [&](const std::string& text) {
+        const user_request request = parse_request(text);
+        return request.hid == from_hid && request.id == id;
+    });
 }

@@ -35,7 +35,9 @@ bool user_xmsg_add(int hid, int uid, std::string_view key, std::string_view data
 // With `replace` it takes the place of one that waits under the same key.
 bool user_xmsg_add2(int hid, int uid, int min_version, std::string_view key, std::string_view data, bool replace);
 
-// ---- Requests for a talk, and invitations to a chat room. At most five wait for a user.
+// ---- Requests for a talk, and invitations to a chat room
+
+constexpr size_t max_user_requests = 5;  // that wait for a user
 
 struct user_request {
     bool is_chat = false;
@@ -49,11 +51,3 @@ struct user_request {
 user_result user_add_request(int uid, std::string_view text);
 std::optional<user_request> user_getrequest(const loggedin_entry& entry);  // the oldest; it stays
 void user_request_free(int hid, int uid, int from_hid, int id);
-
-struct talk_requester {
-    int hid, uid;
-    std::string display;
-};
-// `later`: the talk began a while ago, and a refusal says "no longer".
-user_result user_can_accept_request_talk(const talk_requester& from, int hid, int uid, bool later);
-user_result user_request_talk(talk_requester from, int talk_id, int hid, int uid);

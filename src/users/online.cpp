@@ -7,9 +7,8 @@
 #include "base/lib_time.h"
 #include "core/kalto.h"
 #include "users/loggedin_news.h"
-#include "users/online_servers.h"
 #include "users/presence_tables.h"
-#include "users/upcalls.h"
+#include "users/user_notices.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/lang.h"
@@ -40,11 +39,6 @@ const user_state& heard_of(int hid, int uid) {
 void user_state_changed(int old_state, int new_state) {
     num_online += (new_state == presence_online) - (old_state == presence_online);
     num_idle += (new_state == presence_idle) - (old_state == presence_idle);
-}
-
-void tell_mailboxes_and_gateways(int uid, int old_state, int new_state) {
-    check_email_state_change(uid, old_state, new_state);
-    gateways_user_state_set(uid, new_state);
 }
 
 void tell_from_record(const Uinf& user, int state, int seconds_ago) {
@@ -154,7 +148,7 @@ bool user_state_set3(int hid, int uid, int state, int seconds_ago, std::optional
     const record_change change = change_record(*user, state, seconds_ago, message);
     const bool ours = hid == host_id(), state_changed = state != change.old_state;
     if (ours) user_state_changed(change.old_state, state);
-    if (ours && state_changed) tell_mailboxes_and_gateways(uid, change.old_state, state);
+    if (ours && state_changed) user_notices.state_changed(uid, change.old_state, state);
     // The master relays whatever it hears, changed or not.
     if (state_changed || change.message_changed || !ours) tell_from_record(*user, state, cmd_online_ago(user));
     return change.saved;
@@ -172,9 +166,7 @@ void user_state_tell(int hid, int uid, int state, int seconds_ago, const std::st
                      const std::string& friends_message) {
     if (main_is_exiting()) return;
     loggedin_tellthose_who_have_friend(hid, uid, state, seconds_ago, friends_message);
-    talk_tell_state(hid, uid, state);
-    if (kalto_ismaster()) online_tellthem(hid, uid, state, seconds_ago, message);
-    if (kalto_isslave() && hid == host_id()) slave_usertomaster(hid, uid, state, seconds_ago, message);
+    user_notices.state_told(hid, uid, state, seconds_ago, message);
 }
 
 void user_state_get_and_tell(int hid, int uid) {

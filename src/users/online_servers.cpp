@@ -9,7 +9,7 @@
 #include "base/safe.h"
 #include "core/kalto.h"
 #include "users/presence_tables.h"
-#include "users/upcalls.h"
+#include "users/user_notices.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
 
@@ -75,16 +75,6 @@ void user_state_apply_line(std::string_view line) {
     user_state_set3(numbers[0], numbers[1], numbers[2], numbers[3], utf8_cut(message, received_message_max_bytes));
 }
 
-bool user_state_send(chan& link, int hid, int uid, int state, int seconds_ago, std::string_view message) {
-    return slave_send_data(link, "user_states", user_state_line(hid, uid, state, seconds_ago, message));
-}
-
-bool user_state_send_all_with_hid(chan& link, int hid) {
-    const std::string lines = user_state_lines_with_hid(hid);
-    imsg("user_state Sending {%s}\n", lines.c_str());
-    return slave_send_data(link, "user_states", lines);
-}
-
 // ---- On the master
 
 bool online_tellme(int server_hid, int hid, int uid, bool add) {
@@ -98,12 +88,6 @@ bool online_tellme(int server_hid, int hid, int uid, bool add) {
 
 std::vector<int> online_servers_interested(int hid, int uid) {
     return server_interests.watchers_of(hid, uid);
-}
-
-void online_tellthem(int hid, int uid, int state, int seconds_ago, std::string_view message) {
-    imsg("online_tellthem(%d,%d,%d)\n", hid, uid, state);
-    for (const int server_hid : online_servers_interested(hid, uid))
-        master_usertoslave(server_hid, hid, uid, state, seconds_ago, message);
 }
 
 void user_state_expire(int server_hid) {
@@ -130,7 +114,7 @@ void online_free_all() {
 void user_state_add_interest(int hid, int uid) {
     if (!asks_master_about(hid, uid)) return;
     imsg("user_state_add_interest(%d,%d)\n", hid, uid);
-    if (user_state_find(hid, uid).interest++ == 0) slave_tellusabout(hid, uid, true);
+    if (user_state_find(hid, uid).interest++ == 0) user_notices.watched(hid, uid, true);
 }
 
 void user_state_del_interest(int hid, int uid) {
@@ -140,7 +124,7 @@ void user_state_del_interest(int hid, int uid) {
     if (heard.interest == 0) imsg("Error: Should not delete interest for user with ref=0\n");
     if (--heard.interest > 0) return;
     remote_states.erase(presence_key(hid, uid));
-    slave_tellusabout(hid, uid, false);
+    user_notices.watched(hid, uid, false);
 }
 
 bool user_state_is_watched(int hid, int uid) {
@@ -152,7 +136,7 @@ void user_state_request_updates(const chan* master_link) {
     if (!master_link) return;
     imsg("user_state_request_updates()\n");
     for (const user_state& heard : heard_of_others())
-        if (heard.interest > 0) slave_tellusabout(heard.hid, heard.uid, true);
+        if (heard.interest > 0) user_notices.watched(heard.hid, heard.uid, true);
 }
 
 void user_state_expire_remote() {

@@ -18,15 +18,10 @@ std::string user_state_line(int hid, int uid, int state, int seconds_ago, std::s
 std::string user_state_lines_with_hid(int hid);     // all users of that server who are not offline
 void user_state_apply_line(std::string_view line);  // one that is too short is ignored
 
-// False when the link does not take it.
-bool user_state_send(chan& link, int hid, int uid, int state, int seconds_ago, std::string_view message);
-bool user_state_send_all_with_hid(chan& link, int hid);
-
 // ---- On the master
 
 bool online_tellme(int server_hid, int hid, int uid, bool add);  // whether that server is told of him from now on
 std::vector<int> online_servers_interested(int hid, int uid);
-void online_tellthem(int hid, int uid, int state, int seconds_ago, std::string_view message);
 void user_state_expire(int server_hid);  // that slave is lost: its users are offline, which is not saved
 void user_state_expire_one(Uinf& user);  // the same for one record of the table
 void online_free_all();

@@ -13,7 +13,6 @@
 #include "core/kalto.h"
 #include "core/web_out.h"
 #include "users/popauth.h"
-#include "users/upcalls.h"
 #include "users/user_login.h"
 #include "web/cmd.h"
 #include "web/lang.h"

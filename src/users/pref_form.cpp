@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <span>
 
+#include "base/emsg.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "core/identity.h"
+#include "users/pref_sections.h"
 #include "users/pref_table.h"
-#include "users/upcalls.h"
 #include "users/user_prefs.h"
 #include "web/form.h"
 
@@ -49,7 +50,6 @@ constexpr form_pref forwarding[] = {
     {"forward_to_email_delete"}, {"forward_to_email_address"},
 };
 constexpr form_pref incoming_mail[] = {{"accept_from_email"}};
-constexpr form_pref icq_account[] = {{"icq_enabled"}, {"icq_number"}, {"icq_password"}};
 // clang-format on
 
 void read_field(pref_set& prefs, const pref_row& row, std::string_view prefix, bounds number) {
@@ -78,9 +78,11 @@ void cmd_get_prefs_from_form(pref_set& prefs) {
     read_fields(prefs, always_read);
     if (kalto_users_can_send_email()) read_fields(prefs, forwarding);
     if (kalto_accepts_email_instant_messages()) read_fields(prefs, incoming_mail);
-    if (icq_enabled()) read_fields(prefs, icq_account);
-    if (form_def("is_jabber_gateways_listed")) user_pref_set(prefs, "jabber_gateways", jabber_parse_form_values());
-    if (form_def("is_check_email")) check_email_tpl_get(prefs);
+    pref_sections_take(prefs, false);
+}
+
+void cmd_get_pref_from_form(pref_set& prefs, std::string_view name) {
+    if (const pref_row* row = pref_find(name)) read_field(prefs, *row, "", any_number);
 }
 
 void cmd_get_all_prefs_from_form(pref_set& prefs, std::string_view prefix) {
@@ -100,5 +102,5 @@ void cmd_get_prefs_from_client(pref_set& prefs) {
     };
     tpl_list_each(query_vars(), read);
     tpl_list_each(form_vars(), read);
-    if (form_def("is_check_email")) check_email_tpl_get(prefs);
+    pref_sections_take(prefs, true);
 }

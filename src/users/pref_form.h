@@ -8,6 +8,7 @@
 
 struct pref_set;
 
-void cmd_get_prefs_from_form(pref_set& prefs);                               // those of the user's own page
+void cmd_get_prefs_from_form(pref_set& prefs);  // those of the user's own page
+void cmd_get_pref_from_form(pref_set& prefs, std::string_view name);
 void cmd_get_all_prefs_from_form(pref_set& prefs, std::string_view prefix);  // any, from fields named prefix + name
 void cmd_get_prefs_from_client(pref_set& prefs);  // c_name_N and c_value_N for each c_i_N; p_N by position

@@ -4,8 +4,8 @@
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/safe.h"
+#include "users/pref_sections.h"
 #include "users/pref_table.h"
-#include "users/upcalls.h"
 #include "users/user_fields.h"
 #include "users/user_prefs.h"
 #include "web/lang.h"
@@ -94,5 +94,5 @@ void user_hprintf_prefs(int uid, int client_version) {
         for (int position = 0; position < user_prefs_count; position++) line += field(position) + ":";
         hprint(line + "\r\n");
     }
-    check_email_tpl_set(uid, true);
+    pref_sections_show(uid, true);
 }

@@ -6,10 +6,10 @@
 #include "base/emsg.h"
 #include "base/lib_misc.h"
 #include "base/lib_time.h"
-#include "conversation/transcripts.h"
 #include "core/ini.h"
+#include "discussions/group.h"
 #include "users/friends.h"
-#include "users/upcalls.h"
+#include "users/user_notices.h"
 
 namespace {
 
@@ -45,14 +45,14 @@ online_entry take_out(int gid, member_id id) {
 
 // The names are copied, because a push that fails takes its member out of the room.
 void announce(int gid, const online_entry& member, bool present, int idle_seconds) {
-    send_update_present(gid, member.hid, member.uid, std::string(member.display), std::string(member.full_name),
-                        present, idle_seconds);
+    user_notices.room_presence(gid, member.hid, member.uid, std::string(member.display), std::string(member.full_name),
+                               present, idle_seconds);
 }
 
 // While he is marked as leaving nothing else takes him out, so he gets one transcript and `member` stays good.
 int save_transcript(int gid, online_entry& member) {
     member.leaving = true;
-    return online_save_history(gid, member);
+    return user_notices.leaving_room(gid, member);
 }
 
 int depart(int gid, member_id id) {

@@ -11,7 +11,6 @@
 #include "core/ini.h"
 #include "users/ex_auth.h"
 #include "users/pgroups.h"
-#include "users/upcalls.h"
 #include "users/user_create.h"
 #include "users/user_fields.h"
 #include "web/lang.h"

@@ -15,7 +15,7 @@
 #include "users/loggedin_news.h"
 #include "users/online.h"
 #include "users/pgroups.h"
-#include "users/upcalls.h"
+#include "users/user_notices.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
@@ -140,8 +140,7 @@ void user_create_finish(const Uinf& user) {
     // The account is good without these two, which have logged why they failed.
     if (!user_friends_write(user.uid, make_first_friends(user)) || !user_prefs_copy_defaults(user.uid))
         wmsg("User %d starts without his first friends or preferences\n", user.uid);
-    user_created_now_give_broadcasts(user.uid);
-    autosub_do(user.uid);
+    user_notices.created(user.uid);
 }
 
 // ---- The users of the setting friends_of_all_users

@@ -1,6 +1,7 @@
 #include "users/user_import.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "base/lib_date.h"
@@ -13,10 +14,8 @@
 #include "core/vars.h"
 #include "users/ex_auth.h"
 #include "users/pgroups.h"
-#include "users/upcalls.h"
 #include "users/user_create.h"
 #include "users/user_fields.h"
-#include "users/user_jobs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "users/users_file.h"
@@ -47,17 +46,21 @@ value_list split_values(std::string_view text) {
     return values;
 }
 
+using join_function = void (*)(const Uinf& user, std::string_view value);
+
+text_map<join_function>& memberships() {
+    static text_map<join_function> by_name;
+    return by_name;
+}
+
 bool names_groups(const named_value& given) {
-    return given.name == "groups" || given.name == "ugroups" || given.name == "ugroups_set";
+    return memberships().contains(given.name);
 }
 
 void join_groups(const Uinf& user, const value_list& values) {
-    for (const named_value& given : values) {
-        if (given.name == "groups")
-            groups_join_list(user, given.value);
-        else if (names_groups(given))
-            ugroups_join_list(user, given.value, given.name == "ugroups_set");
-    }
+    for (const named_value& given : values)
+        if (const auto found = memberships().find(given.name); found != memberships().end())
+            found->second(user, given.value);
 }
 
 // A group is named by its name or its id, as in the list from which an administrator chooses.
@@ -185,6 +188,10 @@ const value_list* translated(const named_value& given) {
 
 }  // namespace
 
+user_membership_value::user_membership_value(std::string_view name, join_function join) {
+    memberships().emplace(name, join);
+}
+
 user_result user_add_one_do(std::string_view name, std::string_view password) {
     const value_list values = {{"user", std::string(name)}, {"pass", std::string(password)}};
     const Uinf* stored = uinfo_find_name(host_id(), name);
@@ -263,7 +270,6 @@ int uinfo_add_bulk(const std::string& prefix, int count, int cycle, bool finish)
     vars_save();
     if (made < count) imsg("Failed to create user %s\n", uinfo_user(user).c_str());
     pmsg("Finished adding bulk users (%s,%d,%d,%d):\n", prefix.c_str(), made, cycle, finish);
-    user_register_all_begin();
     return made;
 }
 

@@ -10,6 +10,12 @@
 user_result user_add_one_do(std::string_view name, std::string_view password);  // creates him, or sets his password
 [[nodiscard]] bool user_make_admin(std::string_view name);
 
+// A value that makes the user a member somewhere, when his record is saved. The folder that keeps the members registers
+// it, with an object in its unnamed namespace.
+struct user_membership_value {
+    user_membership_value(std::string_view name, void (*join)(const Uinf& user, std::string_view value));
+};
+
 struct user_import {
     bool ok = false;
     int added = 0, modified = 0;

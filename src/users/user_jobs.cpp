@@ -16,64 +16,10 @@
 #include "core/vars.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
-#include "users/upcalls.h"
 #include "users/user_line.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "users/users_file.h"
-
-// ---- Registration with the master
-
-namespace {
-
-constexpr int registrations_per_step = 100;
-constexpr size_t max_waiting_on_link = 5000;  // bytes
-
-int next_to_register = 0;  // 0: the job is not running
-
-}  // namespace
-
-void user_register(const Uinf& u) {
-    if (!uinfo_is_local(u)) return;
-    dmsg("user_register(%d)\n", u.uid);
-    slave_send_user_details(u);
-}
-
-void user_register_all_begin() {
-    if (kalto_is_stand_alone()) return;
-    next_to_register = 1;
-    kalto_continue_begin();
-}
-
-bool user_register_all_continue() {
-    const chan* link = next_to_register > 0 ? get_master_chan() : nullptr;
-    // With a full link there is nothing to do: the loop may sleep, and asks again when some of it has gone.
-    if (!link || chan_out_size(*link) > max_waiting_on_link) return false;
-    const auto send_unconfirmed = [](Uinf& user) {
-        if (!uinfo_getf(user, user_flag::master_ok)) user_register(user);
-        return true;
-    };
-    next_to_register = user_for_each_local(send_unconfirmed, true, next_to_register, registrations_per_step);
-    return true;
-}
-
-bool users_register(bool start) {
-    std::optional<int> next_uid = 1;
-    while (next_uid.value_or(0) != 0) next_uid = users_register_some(*next_uid);
-    if (start) user_register_all_begin();
-    return next_uid.has_value();
-}
-
-std::optional<int> users_register_some(int first_uid) {
-    bool all_written = true;
-    const auto mark = [&all_written](Uinf& user) {
-        uinfo_setf(user, user_flag::master_ok, !kalto_isslave());
-        all_written &= uinfo_save2(user);
-        return true;
-    };
-    const int next_uid = user_for_each_local(mark, true, first_uid, registrations_per_step);
-    return all_written ? std::optional(next_uid) : std::nullopt;
-}
 
 // ---- Unused accounts
 
@@ -169,8 +115,7 @@ std::optional<std::set<int>> stored_uids(int hid) {
 
 bool change_hid_in_files_of(int uid, int old_hid, int new_hid) {
     mem_remove(file_loggedin(uid));  // its token names the old id
-    return user_friends_change_hid(uid, old_hid, new_hid) && user_ugroups_change_hid(uid, old_hid, new_hid) &&
-           sub_change_hid(uid, old_hid, new_hid) && umsg_change_hid(uid, old_hid, new_hid);
+    return user_friends_change_hid(uid, old_hid, new_hid) && user_ugroups_change_hid(uid, old_hid, new_hid);
 }
 
 // The users of a server that had our new id before us would be taken for ours: they are discarded.
@@ -195,11 +140,10 @@ bool change_hid_in_users_dat(int old_hid, int new_hid) {
 }  // namespace
 
 // users.dat comes last: as long as it has the old id, there is work left.
-bool user_change_hid(int old_hid, int new_hid) {
+bool user_change_hid(int old_hid, int new_hid, const std::function<bool(int uid)>& change_stores) {
     const std::optional<std::set<int>> uids = stored_uids(old_hid);
     if (!uids) return false;
     for (const int uid : *uids)
-        if (!change_hid_in_files_of(uid, old_hid, new_hid)) return false;
-    return umsg_change_hid(broadcast_store_uid, old_hid, new_hid) &&
-           (uids->empty() || change_hid_in_users_dat(old_hid, new_hid));
+        if (!change_hid_in_files_of(uid, old_hid, new_hid) || !change_stores(uid)) return false;
+    return uids->empty() || change_hid_in_users_dat(old_hid, new_hid);
 }

@@ -9,7 +9,6 @@
 #include "base/xlate.h"
 #include "core/ini.h"
 #include "users/popauth.h"
-#include "users/upcalls.h"
 #include "users/user_fields.h"
 #include "users/user_login.h"
 #include "users/user_rights.h"

@@ -15,7 +15,7 @@
 #include "base/xlate.h"
 #include "core/ini.h"
 #include "users/pref_table.h"
-#include "users/upcalls.h"
+#include "users/user_notices.h"
 #include "web/request.h"
 
 namespace {
@@ -193,7 +193,7 @@ void user_prefs_restore_defaults(pref_set& prefs) {
 
 bool user_prefs_save(const pref_set& prefs) {
     if (!prefs_write(prefs)) return false;
-    if (prefs.uid != site_defaults_uid) gateways_user_prefs_changed(prefs.uid);
+    if (prefs.uid != site_defaults_uid) user_notices.prefs_changed(prefs.uid);
     return true;
 }
 

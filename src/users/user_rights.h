@@ -78,8 +78,7 @@ std::string user_posts_from(maybe_user u, std::string_view display);
 
 // ---- Disk space and mail
 
-int64_t user_get_quota(int uid);          // bytes; 0 is no limit
-double user_quota_percent_used(int uid);  // -1 without a limit
+int64_t user_get_quota(int uid);  // bytes; 0 is no limit
 bool user_accepts_email_messages(int uid);
 std::string user_accepts_email_address(int uid);  // where mail becomes a message to him; "" when there is no such place
 

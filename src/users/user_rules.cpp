@@ -8,11 +8,11 @@
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/tollmere.h"
+#include "user_groups/ugroup_rights.h"
 #include "users/ex_auth.h"
 #include "users/friends.h"
 #include "users/online.h"
 #include "users/pgroups.h"
-#include "users/upcalls.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
@@ -146,11 +146,6 @@ std::string user_posts_from(maybe_user u, std::string_view display) {
 int64_t user_get_quota(int uid) {
     const int64_t own = lib_bytes_parse64(uinfo_gets(user_get_pgroup(uinfo_find(host_id(), uid)), user_text::quota));
     return own > 0 ? own : ini_get_bytes64(setting::user_quota);
-}
-
-double user_quota_percent_used(int uid) {
-    const int64_t quota = user_get_quota(uid);
-    return quota > 0 ? 100.0 * user_get_quota_used(uid) / quota : -1;
 }
 
 bool user_accepts_email_messages(int uid) {

@@ -11,9 +11,7 @@
 #include "users/loggedin_news.h"
 #include "users/online.h"
 #include "users/pgroups.h"
-#include "users/rooms.h"
-#include "users/upcalls.h"
-#include "users/user_jobs.h"
+#include "users/user_notices.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
@@ -64,7 +62,7 @@ bool uinfo_save(Uinf& changed, bool local_change) {
     uinfo_hash_set(changed);
 
     if (local && may_change_who_is_first(changed)) user_refind_first_user();
-    if (local_change) user_register(changed);
+    if (local_change) user_notices.changed(changed);
     if (local && group_is_root(changed) != was_root) user_admin_changed(changed);
     if (local) loggedin_user_changed(changed, locks_out);
     return true;
@@ -135,14 +133,11 @@ bool user_del(int hid, int uid) {
     gmsg(log_id::users, "Deleting user %d (%s)\n", uid, uinfo_display(user).c_str());
     user_logout2(hid, uid);
     user_clear_chan_inf(*user);
-    talk_end_all_of(hid, uid);  // a browser has no connection whose end would do these two
-    online_leave_everywhere(hid, uid);
-    sub_del_all(uid);
-    ugroup_del_all_ugroups_of_user(uid);
+    user_notices.deleting(hid, uid);
     // His messages go last, so that an account that could not be deleted still has them.
     if (!uinfo_del(hid, uid)) return false;
     user_pref_cache_clear_one(uid);
-    umsg_forget(uid);
+    user_notices.deleted(uid);
     const std::string directory = file_user_dir(uid);
     pmsg("Deleting directory [%s]\n", directory.c_str());
     delete_tree(directory);

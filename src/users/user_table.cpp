@@ -19,7 +19,6 @@
 #include "core/vars.h"
 #include "hosts/hosts.h"
 #include "users/loggedin.h"
-#include "users/upcalls.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include "conversation/cmd_talk_start.h"
 #include "conversation/listener.h"
 #include "conversation/talk.h"
+#include "conversation/talk_request.h"
 #include "conversation/transcripts.h"
 #include "core/chan.h"
 #include "core/vars.h"

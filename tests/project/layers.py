@@ -33,6 +33,12 @@ PERMITTED = [
     ("admin/cmd_manager.cpp", "shell/shell.h", "kalto_check_daily", "the console drives the shell"),
     ("admin/ini_writer.cpp", "shell/shell.h", "kalto_ini_reload", "saved settings hold at once"),
     ("admin/install.cpp", "shell/shell.h", "kalto_check_testing", "a build for tests is not installed"),
+    ("users/friends.cpp", "gateways/gateways.h", "gateways_contact_state", "only the gateways know a contact's presence"),
+    ("users/loggedin.cpp", "discussions/sub.h", "sub_read", "a session holds its user's subscriptions"),
+    ("users/loggedin_news.cpp", "messages/sendmsg.h", "sendmsg_push", "whether a desktop client listens"),
+    ("users/rooms.cpp", "discussions/group.h", "group_get_upto group_set_users", "a room is a group, which counts its users"),
+    ("users/user_check.cpp", "discussions/group_find.h", "group_nntp_title_exists", "a user may not have a group's name"),
+    ("users/user_rules.cpp", "user_groups/ugroup_rights.h", "ugroup_is_member", "rights may depend on a user group"),
 ]
 
 source, build = pathlib.Path(sys.argv[1], "src"), pathlib.Path(sys.argv[2], "src")

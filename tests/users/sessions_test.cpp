@@ -5,6 +5,7 @@
 #include "base/bytes.h"
 #include "base/lib_path.h"
 #include "base/lib_time.h"
+#include "conversation/talk_request.h"
 #include "support/set_clock.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"

@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include "base/lib_time.h"
+#include "federation/user_registration.h"
 #include "shell/shell.h"
 #include "users/table_site.h"
 #include "users/user_jobs.h"

@@ -1,0 +1,107 @@
+// user_notices.cpp: who is told what of a user, and in which order. The order is the meaning: a list goes from top to
+// bottom, and the next line may rely on those above it. When each notice comes is told in users/user_notices.h.
+#include "users/user_notices.h"
+
+#include "base/lib_misc.h"
+#include "conversation/cmd_chat_push.h"
+#include "conversation/talk.h"
+#include "conversation/transcripts.h"
+#include "core/kalto.h"
+#include "discussions/sub.h"
+#include "federation/link_users.h"
+#include "federation/user_registration.h"
+#include "gateways/gateways.h"
+#include "mail_news/check_email.h"
+#include "messages/umsg_broadcast.h"
+#include "messages/umsg_change.h"
+#include "messages/umsg_summary.h"
+#include "user_groups/ugroup_sync.h"
+#include "users/loggedin.h"
+#include "users/rooms.h"
+#include "users/uinfo.h"
+
+namespace {
+
+// ---- His session
+
+void came(int uid) {
+    user_loggedin_now_give_broadcasts(uid);
+    user_update_last_online_real(uid);
+    umsg_summary_logged_in(uid);
+    umsg_del_old_now(uid, false);
+    gateways_user_login(uid);
+}
+
+void came_back(int uid) {
+    user_loggedin_now_give_broadcasts(uid);
+    gateways_user_login(uid);
+}
+
+void left(int uid) {
+    gateways_user_logout(uid);
+}
+
+// ---- His presence
+
+void state_changed(int uid, int old_state, int new_state) {
+    check_email_state_change(uid, old_state, new_state);
+    gateways_user_state_set(uid, new_state);
+}
+
+void state_told(int hid, int uid, int state, int seconds_ago, std::string_view message) {
+    talk_tell_state(hid, uid, state);
+    if (kalto_ismaster()) online_tellthem(hid, uid, state, seconds_ago, message);
+    if (kalto_isslave() && hid == host_id()) slave_usertomaster(hid, uid, state, seconds_ago, message);
+}
+
+// ---- His account
+
+void created(int uid) {
+    user_created_now_give_broadcasts(uid);
+    autosub_do(uid);
+}
+
+void deleting(int hid, int uid) {
+    talk_end_all_of(hid, uid);  // a browser has no connection whose end would do these two
+    online_leave_everywhere(hid, uid);
+    sub_del_all(uid);
+    ugroup_del_all_ugroups_of_user(uid);
+}
+
+void deleted(int uid) {
+    umsg_forget(uid);
+}
+
+void guest_replaced(int uid) {
+    talk_end_all_of(host_id(), uid);  // these two now, or the next guest would read them, and get their transcripts
+    online_leave_everywhere(host_id(), uid);
+    sub_del_all(uid);
+    umsg_forget(uid);
+}
+
+[[maybe_unused]] const bool lists_are_set = [] {
+    user_notices = {
+        .came = came,
+        .came_back = came_back,
+        .left = left,
+        .talk_connection_lost = talk_lost_connection,
+
+        .state_changed = state_changed,
+        .state_told = state_told,
+        .watched = slave_tellusabout,
+
+        .created = created,
+        .changed = user_register,
+        .friends_changed = gateways_user_friends_changed,
+        .prefs_changed = gateways_user_prefs_changed,
+        .deleting = deleting,
+        .deleted = deleted,
+        .guest_replaced = guest_replaced,
+
+        .room_presence = send_update_present,
+        .leaving_room = online_save_history,
+    };
+    return true;
+}();
+
+}  // namespace
