@@ -63,10 +63,6 @@ struct login_part {
 };
 void login_show(login_place place, chan& c);
 
-// ---- The desktop client
-
-void cmd_updates(chan& c);  // this connection, or the port that the request offers, gets the client's pushes
-
 // ---- Logging out
 
 void cmd_logout(chan& c);

@@ -9,7 +9,6 @@
 #include "admin/console_password.h"
 #include "admin/ini_writer.h"
 #include "base/emsg.h"
-#include "base/safe.h"
 #include "containers/zmalloc.h"
 #include "conversation/guest_links.h"
 #include "core/identity.h"

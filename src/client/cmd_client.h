@@ -8,6 +8,7 @@ struct chan;
 
 // ---- Whole answers
 
+void cmd_updates(chan& c);  // this connection, or the port that the request offers, gets the client's pushes
 void cmd_listen_check(chan& c);
 void cmd_update_data(chan& c);
 

@@ -5,7 +5,6 @@
 
 #include "account/cmd_search.h"
 #include "account/cmd_user.h"
-#include "account/outcome.h"
 #include "base/lib_encode.h"
 #include "base/lib_mail.h"
 #include "base/lib_misc.h"

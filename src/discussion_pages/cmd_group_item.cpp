@@ -2,7 +2,6 @@
 #include "account/cmd_user.h"
 #include "base/lib_misc.h"
 #include "base/safe.h"
-#include "core/ini.h"
 #include "discussion_pages/article_rows.h"
 #include "discussion_pages/article_text.h"
 #include "discussion_pages/cmd_group_items.h"

@@ -1,5 +1,4 @@
 // What concerns all groups of one server: a new host id, a lost link, a slave who has too many or is gone.
-#include "core/ini.h"
 #include "discussions/group.h"
 #include "discussions/ifile.h"
 #include "discussions/item_delete.h"

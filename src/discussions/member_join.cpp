@@ -1,9 +1,7 @@
 // How somebody becomes a member, or ceases to be one: by the hand of an administrator, by his own choice, or by the
 // word of his own server.
 #include "base/emsg.h"
-#include "base/lib_encode.h"
 #include "base/lib_misc.h"
-#include "base/safe.h"
 #include "discussions/group_index.h"
 #include "discussions/member.h"
 #include "discussions/member_rights.h"

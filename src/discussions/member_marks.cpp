@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "core/ini.h"
 #include "discussions/group_index.h"
 #include "discussions/member.h"
 #include "discussions/member_rights.h"

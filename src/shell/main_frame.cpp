@@ -13,7 +13,6 @@
 #include "base/lib_text.h"
 #include "client/cmd_client.h"
 #include "core/chan.h"
-#include "core/ini.h"
 #include "core/tollmere.h"
 #include "discussion_pages/cmd_group_sub.h"
 #include "hosts/hosts.h"
