@@ -1,7 +1,7 @@
 // host_request.h: a host command to another server: one POST on a connection of its own, answered "1 text" or
 // "0 reason" (ok_split). Its handler there is a row of a host_command_table (web/chains.h).
 //
-//     hosts_tell(hid, "remote_chat_leave", sform_fields({{"gid", gid}, {"name", name}}));
+//     hosts_tell(hid, "chat_leave", sform_fields({{"gid", gid}, {"uid", uid}}));
 //
 // A page that needs the answer uses host_wait_command (web/cmd.h); what must arrive goes through must_tell.h.
 #pragma once

@@ -143,6 +143,7 @@ const tpl_variable_source fixed_vars{cmd_set_fixed_vars};
 
 void set_language_vars(const tpl_setter& set) {
     set("current_language", lang_current());
+    set("language_tag", lang_current_tag());
     set("server_info", kalto_server_info());
     set("program_name", kalto_program_name());
     set("win_program_name", kalto_win_program_name());

@@ -181,6 +181,10 @@ const std::string& lang_current() {
     return lang_table_current().name;
 }
 
+const std::string& lang_current_tag() {
+    return lang_table_current().tag;
+}
+
 int lang_current_num() {
     return current.language;
 }

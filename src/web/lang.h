@@ -68,6 +68,7 @@ private:
 };
 
 const std::string& lang_current();
+const std::string& lang_current_tag();  // "de", as HTML names it; "" when nobody has said
 int lang_current_num();
 int lang_num_languages();
 const std::string& lang_name(int language);

@@ -53,6 +53,7 @@ struct data_line {
 };
 
 constexpr data_line data_lines[] = {
+    {"tag", [](language& lang, std::string_view value) { lang.tag = str_trim(value); }},
     {"date_format", [](language& lang, std::string_view value) { lang.date_format = value; }},
     {"date_format2", [](language& lang, std::string_view value) { lang.date_format_no_wday = value; }},
     {"weekdays", [](language& lang, std::string_view value) { set_names(lang.weekdays, value); }},
@@ -62,6 +63,7 @@ constexpr data_line data_lines[] = {
 };
 
 void lang_init_file(language& lang, const std::string& path) {
+    lang.tag = lang_known_tag(lang.name);
     lang.tpl_sets = tpl_set_names(ini_get(setting::tpl_sets));
     line_reader lines(path);
     if (!lines.is_open()) wmsg("Can't find language data file [%s]\n", path.c_str());

@@ -44,7 +44,7 @@ phrase_list lang_collect();
 namespace lang_variant {
 constexpr int original = -1, english = 0, uppercase = 1, rot13 = 2, doubled = 3, blank = 4;
 constexpr int first_machine = 5, last_machine = 15;
-constexpr int xxx = 16, last = 17;
+constexpr int xxx = 16;
 }  // namespace lang_variant
 
 // A phrase in one of the test languages, with its variables, tags, escapes and directives intact. Empty for the

@@ -21,6 +21,7 @@ struct lang_phrase {
 struct language {
     std::string name = "English";
     text_map<lang_phrase> phrases;  // by the English text; only those that differ from it
+    std::string tag;                // as HTML names the language; empty when nobody has said
     int client_version = 0;
 
     std::string date_format = "w, m d y", date_format_no_wday = "m d y";

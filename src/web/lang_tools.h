@@ -24,7 +24,8 @@ bool lang_upgrade(const std::string& new_file, const std::string& pattern, bool 
 void lang_upgrade_test();  // upgrades the installation's lang/*.txt from lang/original/English.txt
 
 // The language variants that the build knows, by number.
-std::string_view mod_function_fname(int variant);  // its name; "original/English" for an unknown number
-int lang_mod_first();                              // the range of those that a distribution may bring
+std::string_view mod_function_fname(int variant);        // its name; "original/English" for an unknown number
+std::string_view lang_known_tag(std::string_view name);  // "de" for "Deutsch(German)"; "" for a name that is not known
+int lang_mod_first();                                    // the range of those that a distribution may bring
 int lang_mod_last();
 int lang_is_mod(std::string_view file_name);  // the number of a machine-translated language's file, else 0

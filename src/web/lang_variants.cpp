@@ -10,32 +10,34 @@ namespace {
 
 struct variant_row {
     std::string_view name;
+    std::string_view tag;  // as HTML names the language
     std::string_view charset = "ISO-8859-1";
 };
 
-constexpr variant_row variants[lang_variant::last + 1] = {
-    {"English"},
+constexpr variant_row variants[] = {
+    {"English", "en"},
     {"UPPERCASE"},
     {"Rot13"},
     {"Double"},
     {"Blank"},
-    {"Español(Spanish)"},
-    {"Japanese", "Shift_JIS"},
-    {"Korean", "EUC-KR"},
-    {"Chinese", "gb2312"},
-    {"Chinese(Traditional)", "Big5"},
-    {"Dutch"},
-    {"Russian", "windows-1251"},
-    {"Français(French)"},
-    {"Deutsch(German)"},
-    {"Italiano(Italian)"},
-    {"Portuguese"},
+    {"Español(Spanish)", "es"},
+    {"Japanese", "ja", "Shift_JIS"},
+    {"Korean", "ko", "EUC-KR"},
+    {"Chinese", "zh-Hans", "gb2312"},
+    {"Chinese(Traditional)", "zh-Hant", "Big5"},
+    {"Dutch", "nl"},
+    {"Russian", "ru", "windows-1251"},
+    {"Français(French)", "fr"},
+    {"Deutsch(German)", "de"},
+    {"Italiano(Italian)", "it"},
+    {"Portuguese", "pt"},
     {"XXX"},
-    {"Dansk(Danish)"},
+    {"Dansk(Danish)", "da"},
 };
+constexpr int last_variant = std::size(variants) - 1;
 
 variant_row variant_at(int variant) {
-    return variant >= 0 && variant <= lang_variant::last ? variants[variant] : variant_row{"original/English"};
+    return variant >= 0 && variant <= last_variant ? variants[variant] : variant_row{"original/English"};
 }
 
 std::string char_translate(char c, int variant) {
@@ -97,12 +99,17 @@ std::string_view mod_function_fname(int variant) {
     return variant_at(variant).name;
 }
 
+std::string_view lang_known_tag(std::string_view name) {
+    const auto* known = std::ranges::find(variants, name, &variant_row::name);
+    return known == std::end(variants) ? "" : known->tag;
+}
+
 int lang_mod_first() {
     return lang_variant::first_machine;
 }
 
 int lang_mod_last() {
-    return lang_variant::last;
+    return last_variant;
 }
 
 int lang_is_mod(std::string_view file_name) {

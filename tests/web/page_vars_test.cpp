@@ -15,6 +15,17 @@ std::string page_of(const test_server& server, const std::string& text) {
     return "cmd_show=" + name;
 }
 
+TEST(PageVariables, EveryPageNamesItsLanguageForTheBrowser) {
+    test_server server("languages English,Deutsch(German),Svenska,Elvish");
+    server.write("lang/Svenska.dat", "tag sv\n");
+    ASSERT_TRUE(server.start());
+    for (const auto& [language, start] : {std::pair("English", "<html lang=\"en\">"),
+                                          {"Deutsch", "<html lang=\"de\">"},
+                                          {"Svenska", "<html lang=\"sv\">"},
+                                          {"Elvish", "<html>"}})
+        EXPECT_TRUE(contains(server.get(std::string("/parlevo?cmd=ping&lang=") + language).body, start)) << language;
+}
+
 TEST(PageVariables, TellOfTheSiteTheLanguageAndTheBrowser) {
     test_server server("languages English,Deutsch(German)\nmax_file_size 20 MB\nbrand_image /img/none.png");
     ASSERT_TRUE(server.start());
