@@ -21,6 +21,7 @@
 #include "core/kalto_alert.h"
 #include "core/vars.h"
 #include "discussion_pages/cmd_group_search.h"
+#include "discussions/group_find.h"
 #include "gateways/icqm.h"
 #include "gateways/jabber_transports.h"
 #include "messages/cmd_msg.h"

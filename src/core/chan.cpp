@@ -12,7 +12,7 @@
 #include "core/fd_watch.h"
 #include "core/ini.h"
 #include "core/tcplib.h"
-#include "core/upcalls.h"
+#include "web/lang.h"
 
 namespace {
 
@@ -118,8 +118,7 @@ void chan_free(chan& c) {
     c.listed = false;
     std::erase(peers, &c);
     if (c.fd >= 0) chan_close2(c, {.hard = true, .run_callbacks = false});
-    user_clear_chan(c);
-    cmd_forget_chan(c);
+    chan_upper.on_gone(c, true);
 }
 
 void chan_sweep() {

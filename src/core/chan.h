@@ -101,10 +101,11 @@ struct chan {
     chan_callback on_write = chan_write;
     chan_callback on_drained = nullptr;  // all output has gone: the moment to queue the next piece of a long text
     chan_callback on_close = nullptr;
-    std::any protocol_state;        // the owner's own record; goes with the channel
-    bool keep_alive = false;        // stay open when all output has gone
-    bool free_when_closed = false;  // set by every close; without it the owner calls chan_free
-    bool datagram = false;          // never closed for silence or errors
+    chan_callback on_request = nullptr;  // with web_read (web.h): a complete request is in `head` and `body`
+    std::any protocol_state;             // the owner's own record; goes with the channel
+    bool keep_alive = false;             // stay open when all output has gone
+    bool free_when_closed = false;       // set by every close; without it the owner calls chan_free
+    bool datagram = false;               // never closed for silence or errors
     bool accepted = false;
     int local_port = 0;  // where an accepted connection came in
 
@@ -178,7 +179,7 @@ struct chan {
     bool request_done = false;
 
     // A link between master and slave
-    bool server_link = false;    // on the master: the input goes to master_read
+    bool server_link = false;    // on the master
     int peer_hid = 0;            // set with chan_sethost
     bool input_backlog = false;  // the input may hold further messages, which had to wait for the next pass
     int code = 0;                // the login challenge
@@ -188,6 +189,21 @@ struct chan {
     bool due = false;
     bool read_again = false;
 };
+
+// Why a connection is refused.
+enum class chan_refusal { too_many_connections, address_not_allowed, too_much_data };
+
+// What the folders above do for every connection. They fill it in with before_main (base/before_main.h).
+struct chan_callbacks {
+    chan_callback on_request = [](chan&) {};    // what an accepted HTTP connection gets as its own
+    chan_callback on_wait_over = [](chan&) {};  // a parked request has had no answer until its deadline
+    // The connection has closed; then, or without that, its record goes.
+    void (*on_gone)(chan& c, bool record_goes) = [](chan&, bool) {};
+    // Says why on a page and ends the connection. One that may not even come in has no record.
+    void (*refuse)(chan_refusal why, int fd, chan* c) = [](chan_refusal, int, chan*) {};
+    std::string (*user_text)(const Uinf& user) = [](const Uinf&) { return std::string(); };  // for the status
+};
+inline constinit chan_callbacks chan_upper;
 
 // The records
 

@@ -12,7 +12,6 @@
 #include "core/chan_loop.h"
 #include "core/ini.h"
 #include "core/tcplib.h"
-#include "core/upcalls.h"
 #include "core/web_out.h"
 
 namespace {
@@ -93,7 +92,7 @@ void check_deadlines(chan& c, time_t now) {
     if (c.is_open() && has_expired(c, now)) chan_do_close(c);
     if (c.waiting && c.wait_deadline != 0 && c.wait_deadline <= now) {
         imsg("wait time-out on chan %d\n", c.id);
-        wait_command_results(c.id, c.wait_arg, false, true, lang_get("No reply from remote server"));
+        chan_upper.on_wait_over(c);
     }
     chan_timeout(c);
 }
@@ -131,7 +130,7 @@ bool chan_close2(chan& c, chan_closing how) {
             return false;
         }
     }
-    if (how.run_callbacks) user_clear_chan(c);
+    if (how.run_callbacks) chan_upper.on_gone(c, false);
     web_request_closed(c, how.run_callbacks);
     return true;
 }
@@ -161,7 +160,7 @@ void chan_shutdown_continue(chan& c) {
 
 void chan_do_callbacks(chan& c) {
     if (!std::exchange(c.callbacks_pending, false)) return;
-    user_clear_chan(c);
+    chan_upper.on_gone(c, false);
     if (c.on_close) c.on_close(c);
     web_request_closed(c, true);
 }

@@ -13,7 +13,6 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tcplib.h"
-#include "core/upcalls.h"
 
 namespace {
 
@@ -167,10 +166,7 @@ size_t chan_max_in_bytes() {
 
 void chan_send_tomuchmsg_and_close(chan& c) {
     if (!c.is_open()) return;
-    cmd_set_client_mode(false);
-    tpl_set("max_in_bytes", lib_comma(ini_get_bytes(setting::max_tcp_data_size)));
-    tpl_set("max_attach_size", lib_comma(ini_get_bytes(setting::max_file_size)));
-    cmd_show_and_socket_shutdown(c, "toomuch.htm");
+    chan_upper.refuse(chan_refusal::too_much_data, c.fd, &c);
 
     // The owner of the channel must hear of this end like of any other.
     c.callbacks_pending = true;

@@ -13,7 +13,6 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tcplib.h"
-#include "core/upcalls.h"
 #include "core/web.h"
 
 namespace {
@@ -80,22 +79,18 @@ void add_missing_listeners(port_list& list) {
     }
 }
 
-void refuse(int fd, const char* page) {
-    cmd_set_client_mode(false);
-    cmd_show_and_close(fd, page);
-}
-
 // False when there is no room for it.
 bool admit(const chan& listener, int fd) {
     chan_inc_tot_accepted();
     chan* c = chan_new(chan_class::accepted);
     if (!c) {
         imsg("Rejecting connection - too many existing connections\n");
-        refuse(fd, "toomany.htm");
+        chan_upper.refuse(chan_refusal::too_many_connections, fd, nullptr);
         return false;
     }
     c->type = chan_type::http;
     c->on_read = web_read;
+    c->on_request = chan_upper.on_request;
     c->accepted = true;
     c->local_port = listener.listen_port;
     c->free_when_closed = true;
@@ -228,8 +223,7 @@ void chan_listen_read(chan& listener) {
 }
 
 void chan_bad_ip_message_and_close(int fd) {
-    tpl_set("ip_from", tcp_remoteip(fd));
-    refuse(fd, "badip.htm");
+    chan_upper.refuse(chan_refusal::address_not_allowed, fd, nullptr);
 }
 
 std::string chan_server_certificate_name() {

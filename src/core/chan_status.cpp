@@ -7,12 +7,10 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "core/chan.h"
-#include "core/upcalls.h"
 
 namespace {
 
 constexpr size_t most_ports = 100;
-constexpr size_t shown_name_length = 20;
 
 int tot_accepted = 0;
 
@@ -42,9 +40,7 @@ std::string describe_socket(chan& c) {
                            ? str_format("Port:%d ", c.listen_port)
                            : str_format("%s:%s ", c.accepted ? "From" : "To", chan_remote_ip(c).c_str());
     if (c.peer_hid > 0) str_appendf(text, "Slave-id:%d ", c.peer_hid);
-    if (c.user)
-        str_appendf(text, "User: %d:%d:%s ", c.user->hid, c.user->uid,
-                    stringwidth(uinfo_display(*c.user), shown_name_length).c_str());
+    if (c.user) str_appendf(text, "User: %s ", chan_upper.user_text(*c.user).c_str());
     return text;
 }
 

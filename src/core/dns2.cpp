@@ -19,6 +19,7 @@
 #include "base/safe.h"
 #include "core/byte_queue.h"
 #include "core/fd_watch.h"
+#include "core/lib_crash.h"
 
 namespace {
 
@@ -119,6 +120,8 @@ bool is_host_name(std::string_view name) {
     bool plain = std::ranges::all_of(name, [](unsigned char byte) { return byte > ' ' && byte != 127; });
     return plain && !name.empty() && name != "exit" && name != "quit";
 }
+
+const dies_with_us lookups{gethostbyname_kill_process};
 
 }  // namespace
 

@@ -9,7 +9,7 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "core/head.h"
-#include "core/upcalls.h"
+#include "web/lang.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tollmere.h"
-#include "core/upcalls.h"
+#include "web/lang.h"
 
 namespace {
 
@@ -153,9 +153,4 @@ bool kalto_accepts_email() {
 
 bool kalto_accepts_email_instant_messages() {
     return ini_true(setting::smtp_accepts_instant_messages) && kalto_accepts_email();
-}
-
-bool kalto_show_group_search_options() {
-    return !kalto_is_stand_alone() ||
-           group_num_local_groups(true, true) >= ini_get_int(setting::show_find_groups_options);
 }

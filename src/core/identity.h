@@ -39,8 +39,6 @@ bool kalto_users_can_send_email();
 bool kalto_accepts_email();
 bool kalto_accepts_email_instant_messages();
 
-bool kalto_show_group_search_options();  // there are enough groups to make the options useful
-
 constexpr int version_24c() {
     return 2403;
 }  // clients from this version on get the newer reply formats

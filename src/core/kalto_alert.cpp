@@ -10,7 +10,6 @@
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "core/ini.h"
-#include "core/upcalls.h"
 
 namespace {
 
@@ -44,7 +43,7 @@ void report_full_disk(int free_mb, int64_t minimum_mb) {
                                         "Message sending has been disabled %s",
                                         minimum_mb, free_mb, disk_advice);
     emsg("%s", text.c_str());
-    kalto_manager_error_message(text);
+    kalto_alert_manager(alert_kind::error, text);
 }
 
 void report_low_disk(int free_mb, int64_t minimum_mb) {
@@ -53,7 +52,7 @@ void report_low_disk(int free_mb, int64_t minimum_mb) {
                                         "If free space drops below %ld MB, message sending will be disabled %s",
                                         free_mb, minimum_mb, disk_advice);
     wmsg("%s", text.c_str());
-    kalto_manager_warning_message(text);
+    kalto_alert_manager(alert_kind::warning, text);
 }
 
 void measure_disk(print_fn log) {

@@ -1,9 +1,14 @@
 // kalto_alert.h: how the server describes itself, and the two kinds of trouble that it watches for: a disk that runs
-// full, and a run that crashes or hangs. The manager is told of them through shell/kalto_notice.h.
+// full, and a run that crashes or hangs.
 #pragma once
 
 #include <cstdint>
 #include <string>
+
+// How the manager is told of trouble; shell/kalto_notice.cpp sets it.
+enum class alert_kind { error, warning };
+using alert_sender = void (*)(alert_kind kind, const std::string& text);
+inline constinit alert_sender kalto_alert_manager = [](alert_kind, const std::string&) {};
 
 std::string kalto_build_info();   // "Parlevo Linux x86_64 Version 2.9e (Built on ... at ...)"
 std::string kalto_server_info();  // the shorter line for users, in the current language

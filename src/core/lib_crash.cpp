@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <exception>
 
@@ -25,6 +26,12 @@ constexpr int old_probe_signal = 16;  // older watchdogs ask with it whether we 
 constexpr int first_crash_test = 10, last_crash_test = 19;
 
 bool is_main_process = false;
+
+// Without memory of its own, since it serves a damaged process.
+constexpr int most_child_killers = 16;
+void (*child_killers[most_child_killers])() = {};
+int child_killer_count = 0;
+
 volatile sig_atomic_t term_unlogged = 0;
 
 // The report must be written when the fault was a full stack, too.
@@ -157,6 +164,11 @@ void sig_log_term() {
     wmsg("Recevied a SIG_TERM - shutting down now\n");
 }
 
+dies_with_us::dies_with_us(void (*kill)()) {
+    if (child_killer_count == most_child_killers) std::abort();  // at every start, so nobody can miss it
+    child_killers[child_killer_count++] = kill;
+}
+
 void lib_error_cleanup(int code) {
     emsg("Exception Code=%d\n", code);
     imsg_flush();  // what led here is safe even if a later step faults
@@ -166,11 +178,7 @@ void lib_error_cleanup(int code) {
     crash_log_close();
     kalto_did_crash();
 
-    ex_kill_all();
-    fts_writer_kill();
-    fts_writer_kill_now();
-    robot_free();
-    gethostbyname_kill_process();
+    for (int i = 0; i < child_killer_count; i++) child_killers[i]();
 
     imsg_flush();
     save_settings_file();

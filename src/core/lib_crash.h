@@ -19,8 +19,15 @@ void sig_init();
 void sig_term(int signal);               // asks for a clean stop; a second SIGTERM ends the process at once
 // Logs that a SIGTERM has come, once. A handler cannot safely do that, so the main loop calls this when it ends.
 void sig_log_term();
-// Writes the report, marks the crash for the next start, stops our children and saves the settings file.
+// Writes the report, marks the crash for the next start, kills the children that die with us and saves the settings
+// file.
 void lib_error_cleanup(int code);
+
+// How to kill a child that must not outlive a crash. The file that owns it has one in its unnamed namespace:
+//     const dies_with_us program{robot_free};
+struct dies_with_us {
+    explicit dies_with_us(void (*kill)());
+};
 
 // The ring of the last log lines, which the entry points of emsg.h feed.
 void trace(std::string_view line);

@@ -3,13 +3,13 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/dlib.h"
 #include "base/emsg.h"
 #include "base/lib_text.h"
 #include "base/safe_file.h"
 #include "core/ini.h"
-#include "core/upcalls.h"
 
 namespace {
 
@@ -40,10 +40,6 @@ void take_line(std::string_view line, int& domains) {
     const std::string key(name);
     dmsg("tollmere found [%s]\n", key.c_str());  // no values: the mail server keeps passwords here
     mail_settings[key] = value;
-}
-
-bool authenticates_for_us() {
-    return equal_nocase(ini_get(setting::authent_process), own_name);
 }
 
 int smtp_port_for_us() {
@@ -84,21 +80,21 @@ void tollmere_free() {
     loaded = false;
 }
 
-void kalto_every_10() {
+bool kalto_every_10() {
     const time_t file_time = lib_file_time(tollmere_ini_name());
-    if (file_time == 0) return;
-    if (last_file_time != 0 && file_time != last_file_time) kalto_tollmere_ini_changed();
-    last_file_time = file_time;
+    if (file_time == 0) return false;
+    const time_t before = std::exchange(last_file_time, file_time);
+    if (before == 0 || before == file_time) return false;
+    loaded = false;
+    return true;
 }
 
-void kalto_tollmere_ini_changed() {
-    loaded = false;
-    if (authenticates_for_us()) auth_ini_loaded();
-    smtp_recheck_ini_vals();
+bool tollmere_authenticates() {
+    return equal_nocase(ini_get(setting::authent_process), own_name);
 }
 
 bool ini_authent_tollmere_defaults() {
-    return ini_true(setting::authent_tollmere_defaults) && authenticates_for_us();
+    return ini_true(setting::authent_tollmere_defaults) && tollmere_authenticates();
 }
 
 bool ini_first_user_admin() {

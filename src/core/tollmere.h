@@ -16,8 +16,8 @@ bool tollmere_is_valid_domain(std::string_view domain);   // one of its mail dom
 void tollmere_read_ini();                                 // a file that cannot be opened changes nothing
 void tollmere_free();
 
-void kalto_every_10();              // notices a change of the file
-void kalto_tollmere_ini_changed();  // makes authentication and the SMTP listener follow it
+bool kalto_every_10();          // true when the file has changed since the last call
+bool tollmere_authenticates();  // the setting authent_process asks it about logins
 
 bool ini_authent_tollmere_defaults();  // logins are checked by the mail server, and its ways apply
 bool ini_first_user_admin();

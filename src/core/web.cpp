@@ -6,8 +6,6 @@
 #include "core/chan_loop.h"
 #include "core/ini.h"
 #include "core/kalto.h"
-#include "core/upcalls.h"
-#include "core/web_out.h"
 
 namespace {
 
@@ -56,14 +54,7 @@ bool take_body(chan& c) {
 
 void dispatch(chan& c) {
     c.framed = c.dispatching = true;
-    if (c.type == chan_type::to_master)
-        slave_read(c);
-    else if (c.server_link)
-        master_read(c);
-    else if (c.type == chan_type::web_request)
-        web_request_response_process(c);
-    else
-        cmd_web(c);
+    c.on_request(c);
     c.dispatching = false;
 }
 

@@ -1,5 +1,5 @@
-// web.h: cuts the input of an HTTP channel into requests (a head and a counted body) and hands each to whom it is
-// for: the web layer, the reader of a master/slave link, or the outgoing request that it answers.
+// web.h: cuts the input of an HTTP channel into requests (a head and a counted body) and hands each to the channel's
+// on_request: the web layer's, the reader's of a master/slave link, or that of the outgoing request that it answers.
 #pragma once
 
 #include "core/chan.h"

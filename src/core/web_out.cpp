@@ -10,8 +10,8 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tcplib.h"
-#include "core/upcalls.h"
 #include "core/web.h"
+#include "web/lang.h"
 
 namespace {
 
@@ -113,6 +113,7 @@ void web_request2(int request_id, int arg, const web_target& to, std::string_vie
 
     c->type = chan_type::web_request;
     c->on_read = web_read;
+    c->on_request = web_request_response_process;
     c->keep_alive = true;  // for the reply
     c->web_request_id = request_id;
     c->request_arg = arg;

@@ -13,6 +13,7 @@
 #include "base/lib_spawn.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "core/lib_crash.h"
 #include "fts/fts_options.h"
 
 namespace {
@@ -80,6 +81,11 @@ bool fts_writer_spawn() {
     dmsg("Started fts writer\n");
     return true;
 }
+
+const dies_with_us indexer{[] {
+    fts_writer_kill();
+    fts_writer_kill_now();
+}};
 
 }  // namespace
 

@@ -6,6 +6,7 @@
 #include "base/lib_misc.h"
 #include "base/safe.h"
 #include "core/identity.h"
+#include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tollmere.h"
 #include "discussions/group_index.h"
@@ -151,6 +152,11 @@ int group_num_local_groups(bool chat_rooms, bool discussions) {
 
 int group_num_local_items() {
     return int(std::min<int64_t>(group_local_counts().items, INT32_MAX));
+}
+
+bool kalto_show_group_search_options() {
+    return !kalto_is_stand_alone() ||
+           group_num_local_groups(true, true) >= ini_get_int(setting::show_find_groups_options);
 }
 
 void cmd_print_group_tables() {

@@ -44,6 +44,7 @@ int gindex_for_each_local_nntp_accessable(int hid, int uid, const group_visitor&
 // ---- Counts
 
 int group_num_local_groups(bool chat_rooms, bool discussions);
-int group_num_local_items();  // in the discussions
+int group_num_local_items();             // in the discussions
+bool kalto_show_group_search_options();  // there are enough groups to make the options useful
 
 void cmd_print_group_tables();  // of the administrator's report: our groups, and those of other servers

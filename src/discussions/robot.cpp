@@ -7,6 +7,7 @@
 #include "base/emsg.h"
 #include "base/lib_spawn.h"
 #include "core/ini.h"
+#include "core/lib_crash.h"
 
 namespace {
 
@@ -55,6 +56,8 @@ bool robot_read(int pipe) {
     }
     return true;
 }
+
+const dies_with_us program{robot_free};
 
 }  // namespace
 

@@ -79,6 +79,7 @@ void begin_link(chan& c, slaves& slave) {
     slave_disconnect(slave.hid);  // it has lost a link whose end has not reached us
     c.server_link = true;
     c.type = chan_type::to_slave;
+    c.on_request = master_read;
     chan_sethost(c, slave.hid);
     slave.connected = true;
     slave.last_contact = time_now();

@@ -86,6 +86,7 @@ void open_link() {
     chan& link = *chan_new(chan_class::always);
     link.type = chan_type::to_master;
     link.on_read = web_read;
+    link.on_request = slave_read;
     link.on_write = slave_write;
     link.on_close = slave_close;
     link.keep_alive = true;

@@ -179,7 +179,6 @@ void start_modules(bool last_stop_was_clean) {
 
     dns_init();
     gethostbyname_init();
-    user_add_to_all_friends_init();
     group_init();
     ugroup_init();
     expire_read_bytes();
@@ -193,14 +192,10 @@ void start_modules(bool last_stop_was_clean) {
     tpl_init();
     kalto_build_files(new_client_package);
 
-    slave_recheck_ini_vals();
+    kalto_data_load_done();
     group_remote_clear_up_to_date();
-    ad_init();
-    user_fields_read();
-    group_categories_read();
     cmd_status_clear();
     reminder_init();
-    user_add_to_all_friends_init();
 
     for (const char* stale : {control_file::reload, control_file::fast_reload, control_file::command})
         mem_remove(file_root(stale));

@@ -1,5 +1,6 @@
 #include "shell/kalto_notice.h"
 
+#include "base/before_main.h"
 #include "base/emsg.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
@@ -67,6 +68,12 @@ std::string crash_alert_text(const way_to_end& end, const std::string& attachmen
            "This log file is not automatically forwarded to us since it is possible it " +
            caution;
 }
+
+const before_main alerts{[] {
+    kalto_alert_manager = [](alert_kind kind, const std::string& text) {
+        kind == alert_kind::error ? kalto_manager_error_message(text) : kalto_manager_warning_message(text);
+    };
+}};
 
 }  // namespace
 

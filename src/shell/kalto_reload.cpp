@@ -1,8 +1,8 @@
 // kalto_reload.cpp: the control files that a running server obeys, its role, and the reload of the settings.
-#include "admin/advert.h"
-#include "admin/cmd_direct.h"
 #include <utility>
 
+#include "admin/advert.h"
+#include "admin/cmd_direct.h"
 #include "base/emsg.h"
 #include "base/lib_active.h"
 #include "base/lib_encode.h"
@@ -19,6 +19,7 @@
 #include "core/kalto_alert.h"
 #include "core/lib_crash.h"
 #include "core/tcp_ssl.h"
+#include "core/tollmere.h"
 #include "discussions/expire.h"
 #include "discussions/group_texts.h"
 #include "discussions/item_post.h"
@@ -55,6 +56,83 @@ namespace {
 bool take_marker(const char* name) {
     const std::string marker = file_root(name);
     return lib_exists(marker) && mem_remove(marker);
+}
+
+// ---- Who follows the settings
+
+bool reload_is_fast = false, has_new_client_package = false;
+
+void look_for_client_package() {
+    has_new_client_package = !reload_is_fast && winclient_newversion_check();
+}
+
+void build_files() {
+    if (reload_is_fast)
+        lang_set_tpl_vars(set_language_vars);  // lang_init has emptied them
+    else
+        kalto_build_files(has_new_client_package);
+}
+
+enum class start {
+    no,             // start-up does it in its own way
+    settings_read,  // before any data is loaded
+    data_loaded,    // with the tables of users and groups, and the templates
+};
+
+struct settings_follower {
+    void (*follow)();
+    start at_start;
+    bool at_reload;
+};
+
+// In this order. A module that keeps a value of a setting, or anything made from one, makes it anew here.
+constexpr settings_follower settings_followers[] = {
+    {kalto_forget_ip, start::settings_read, true},
+    {[] { dmalloc_set_max_allow_allocated(ini_get_bytes64(setting::max_memory_allocation)); }, start::settings_read,
+     true},
+    {[] { lib_smiley_init(user_wants_smileys); }, start::settings_read, true},
+    {[] { mem_set_max_files(ini_get_int(setting::memory_files)); }, start::settings_read, true},
+    {changes_free, start::settings_read, true},
+    {user_pref_cache_clear, start::settings_read, true},
+    {user_pgroups_load, start::settings_read, true},
+    {smtp_reload, start::settings_read, true},
+    {user_ini_loaded, start::settings_read, true},
+    {auth_ini_loaded, start::settings_read, true},
+    {item_ini_loaded, start::settings_read, true},
+    {nntp_ini_loaded, start::settings_read, true},
+    {robot_ini_loaded, start::settings_read, true},
+    {cmd_ini_loaded, start::settings_read, true},
+    {sounds_init, start::settings_read, true},
+    {gethostbyname_cache_free_all, start::settings_read, true},
+    {uinfo_ext_auth_fields_init, start::settings_read, true},
+    {user_auth_translate_init, start::settings_read, true},
+    {jabber_ini_loaded, start::settings_read, true},
+
+    {user_add_to_all_friends_init, start::data_loaded, true},
+    {look_for_client_package, start::no, true},
+    {tpl_define_reload, start::no, true},
+    {[] { kalto_ssl_init(); }, start::no, true},
+    {chan_recheck_ini_vals, start::no, true},
+    {email_recheck_ini_vals, start::no, true},
+    {smtp_recheck_ini_vals, start::no, true},
+    {slave_recheck_ini_vals, start::data_loaded, true},
+    {pull_clear_wait, start::no, true},
+    {expire_ini_reloaded, start::no, true},
+    {ad_init, start::data_loaded, false},
+    {ad_reload, start::no, true},
+    {build_files, start::no, true},
+    {[] { user_fields_read(); }, start::data_loaded, true},
+    {group_categories_read, start::data_loaded, true},
+    {lib_crash_test, start::no, true},
+    {cmd_free_popup_sub_cache, start::no, true},
+    {[] { kalto_check_disk_space(true); }, start::no, true},
+    {[] { kalto_watch_reload(false); }, start::no, true},
+    {hosts_reload_from_slaves, start::no, true},
+};
+
+void follow_at_start(start moment) {
+    for (const settings_follower& each : settings_followers)
+        if (each.at_start == moment) each.follow();
 }
 
 }  // namespace
@@ -108,27 +186,16 @@ void kalto_log_settings() {
 }
 
 void kalto_ini_load_done() {
-    kalto_forget_ip();
-    dmalloc_set_max_allow_allocated(ini_get_bytes64(setting::max_memory_allocation));
-    lib_smiley_init(user_wants_smileys);
-    mem_set_max_files(ini_get_int(setting::memory_files));
+    follow_at_start(start::settings_read);
+}
 
-    changes_free();
-    user_pref_cache_clear();
-    user_pgroups_load();
-    smtp_reload();
+void kalto_data_load_done() {
+    follow_at_start(start::data_loaded);
+}
 
-    user_ini_loaded();
-    auth_ini_loaded();
-    item_ini_loaded();
-    nntp_ini_loaded();
-    robot_ini_loaded();
-    cmd_ini_loaded();
-    sounds_init();
-    gethostbyname_cache_free_all();
-    uinfo_ext_auth_fields_init();
-    user_auth_translate_init();
-    jabber_ini_loaded();
+void kalto_tollmere_ini_changed() {
+    if (tollmere_authenticates()) auth_ini_loaded();
+    smtp_recheck_ini_vals();
 }
 
 void kalto_ini_reload_do(bool fast) {
@@ -140,31 +207,9 @@ void kalto_ini_reload_do(bool fast) {
     slaves_load();
     kalto_reload();
     lang_init();
-    kalto_ini_load_done();
-    user_add_to_all_friends_init();
-    const bool new_client_package = !fast && winclient_newversion_check();
-
-    tpl_define_reload();
-    kalto_ssl_init();
-    chan_recheck_ini_vals();
-    email_recheck_ini_vals();
-    smtp_recheck_ini_vals();
-    slave_recheck_ini_vals();
-    pull_clear_wait();
-    expire_ini_reloaded();
-    ad_reload();
-    if (fast)
-        lang_set_tpl_vars(set_language_vars);  // lang_init has emptied them
-    else
-        kalto_build_files(new_client_package);
-
-    user_fields_read();
-    group_categories_read();
-    lib_crash_test();
-    cmd_free_popup_sub_cache();
-    kalto_check_disk_space(true);
-    kalto_watch_reload(false);
-    hosts_reload_from_slaves();
+    reload_is_fast = fast;
+    for (const settings_follower& each : settings_followers)
+        if (each.at_reload) each.follow();
 }
 
 void kalto_ini_reload() {

@@ -128,7 +128,7 @@ void every_10_seconds() {
     dmsg("*** EVERY10 ***\n");
     gethostbyname_cache_free_expired();
     online_save_history_all_check();
-    kalto_every_10();
+    if (kalto_every_10()) kalto_tollmere_ini_changed();
     fts_doswitch();
     fts_writer_check();
     online_trim();

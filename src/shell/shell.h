@@ -47,6 +47,8 @@ bool kalto_receive_cmd();  // runs the command file, if there is one, and remove
 // Reads the settings again and has every module follow them. A fast reload leaves the client downloads alone.
 void kalto_ini_reload_do(bool fast);
 void kalto_ini_reload();
-void kalto_log_settings();   // all values into the info log, unknown names into the error log
-void kalto_ini_load_done();  // the hooks that follow every load, the first one too
-void kalto_reload();         // decides the role from the setting "master" and the slave table
+void kalto_log_settings();          // all values into the info log, unknown names into the error log
+void kalto_ini_load_done();         // what follows every load of the settings, the first one too, and needs no data
+void kalto_data_load_done();        // at the start: what follows the settings and needs data
+void kalto_tollmere_ini_changed();  // makes authentication and the SMTP listener follow the companion mail server
+void kalto_reload();                // decides the role from the setting "master" and the slave table

@@ -13,6 +13,7 @@
 #include "base/lib_time.h"
 #include "core/fd_watch.h"
 #include "core/ini.h"
+#include "core/lib_crash.h"
 
 namespace {
 
@@ -137,6 +138,8 @@ size_t word_start(std::string_view line, int number) {
     for (; number > 0 && at < line.size(); number--) at += lib_first_pos_in(line.substr(at), " ") + 1;
     return std::min(at, line.size());
 }
+
+const dies_with_us programs{ex_kill_all};
 
 }  // namespace
 

@@ -5,10 +5,12 @@
 #include <unordered_map>
 #include <utility>
 
+#include "base/before_main.h"
 #include "base/lib_date.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_time.h"
+#include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
 #include "discussions/sub.h"
@@ -29,6 +31,7 @@ loggedin_entry::~loggedin_entry() = default;
 
 namespace {
 
+constexpr size_t shown_name_length = 20;
 constexpr int image_refresh_s = 5 * 60;  // how far the last contact in the image may lag, for a start after a crash
 
 std::unordered_map<int, std::unique_ptr<loggedin_entry>> sessions;  // by user id
@@ -99,6 +102,16 @@ void forget_ways_back(int uid) {
 bool has_expired(const loggedin_entry& entry, time_t oldest) {
     return entry.last_contact < oldest && !(entry.listen_chan && entry.listen_chan->is_open());
 }
+
+const before_main connections{[] {
+    chan_upper.on_gone = [](chan& c, bool record_goes) {
+        user_clear_chan(c);
+        if (record_goes) cmd_forget_chan(c);
+    };
+    chan_upper.user_text = [](const Uinf& user) {
+        return str_format("%d:%d:%s", user.hid, user.uid, stringwidth(uinfo_display(user), shown_name_length).c_str());
+    };
+}};
 
 }  // namespace
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "base/before_main.h"
 #include "base/dlib.h"
 #include "base/emsg.h"
 #include "base/lib_misc.h"
@@ -193,6 +194,8 @@ void forget_session(chan& c) {
     c.loggedin = nullptr;
     c.token_num = 0;
 }
+
+const before_main requests{[] { chan_upper.on_request = cmd_web; }};
 
 }  // namespace
 

@@ -5,6 +5,7 @@
 #include <map>
 #include <utility>
 
+#include "base/before_main.h"
 #include "base/emsg.h"
 #include "base/lib_time.h"
 #include "core/chan.h"
@@ -95,6 +96,12 @@ void resume(int chan_id, wait_answer answer) {
         resume_web_request(*c, answer);
     }
 }
+
+const before_main deadlines{[] {
+    chan_upper.on_wait_over = [](chan& c) {
+        wait_command_results(c.id, c.wait_arg, false, true, lang_get("No reply from remote server"));
+    };
+}};
 
 }  // namespace
 

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "base/before_main.h"
 #include "base/emsg.h"
 #include "base/lib_date.h"
 #include "base/lib_encode.h"
@@ -228,6 +229,21 @@ std::string refusal(const std::string& page) {
     cmd_request_reset();
     return text;
 }
+
+void refuse(chan_refusal why, int fd, chan* c) {
+    switch (why) {
+    case chan_refusal::too_many_connections: return cmd_show_and_close(fd, "toomany.htm");
+    case chan_refusal::address_not_allowed:
+        tpl_set("ip_from", tcp_remoteip(fd));
+        return cmd_show_and_close(fd, "badip.htm");
+    case chan_refusal::too_much_data:
+        tpl_set("max_in_bytes", lib_comma(ini_get_bytes(setting::max_tcp_data_size)));
+        tpl_set("max_attach_size", lib_comma(ini_get_bytes(setting::max_file_size)));
+        return cmd_show_and_socket_shutdown(*c, "toomuch.htm");
+    }
+}
+
+const before_main refusals{[] { chan_upper.refuse = refuse; }};
 
 }  // namespace
 

@@ -81,6 +81,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (str_contains(fuzz_text(data, size), secret)) return 0;  // it could be stored, and shown later
     chan& c = *chan_new(chan_class::always);
     c.type = chan_type::http;
+    c.on_request = cmd_web;
     chan_set_socket(c, open("/dev/null", O_RDWR));
     chan_add(c);
     c.input.append(with_tokens(fuzz_text(data, size)));

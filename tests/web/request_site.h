@@ -47,6 +47,7 @@ protected:
         EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
         chan& c = *chan_new(chan_class::accepted);
         c.type = chan_type::http;
+        c.on_request = cmd_web;
         chan_set_socket(c, ends[0]);
         chan_add(c);
         return c;
