@@ -12,7 +12,6 @@
 #include "core/fd_watch.h"
 #include "core/ini.h"
 #include "core/tcplib.h"
-#include "web/lang.h"
 
 namespace {
 

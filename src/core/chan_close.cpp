@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/emsg.h"
-#include "base/lang_get.h"
 #include "base/lib_time.h"
 #include "core/chan.h"
 #include "core/chan_listen.h"

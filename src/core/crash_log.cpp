@@ -15,7 +15,10 @@
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/pf_snprintf.h"
-#include "base/upcalls.h"
+#include "core/identity.h"
+#include "core/ini.h"
+#include "core/kalto.h"
+#include "core/kalto_alert.h"
 #include "core/lib_crash.h"
 
 namespace {

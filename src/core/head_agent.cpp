@@ -9,7 +9,6 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "core/head.h"
-#include "web/lang.h"
 
 namespace {
 

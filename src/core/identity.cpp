@@ -12,7 +12,6 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tollmere.h"
-#include "web/lang.h"
 
 namespace {
 

@@ -19,6 +19,7 @@
 #include "base/safe.h"
 #include "base/safe_file.h"
 #include "containers/dmalloc.h"
+#include "core/ini_rows.h"
 #include "core/tcplib.h"
 
 namespace {
@@ -57,7 +58,7 @@ struct command_line {
     std::map<setting, std::string> overrides;
 };
 
-std::array<value, ini_last_setting + 1> values;  // a heading finds the empty one at 0
+std::array<value, ini_rows::last_setting + 1> values;  // a heading finds the empty one at 0
 command_line given;
 bool loaded = false;
 bool should_restart = false;

@@ -4,7 +4,7 @@
 // table. It is converted once for each load, so reading a setting is an array access. A reference to a value lasts
 // until the next load.
 //
-// To add a setting: give it the next number in base/setting.h and a row in ini_rows.h.
+// To add a setting: give it the next number in base/setting.h and a row in ini_rows.h, with its version.
 #pragma once
 
 #include <cstdint>
@@ -34,10 +34,9 @@ struct ini_row {
     const char* default_value = "";
     const char* example = "";
     const char* help = "";         // one line: it becomes a comment in the settings file
-    const char* version = "2.9e";  // the release that brought the setting; later rows name their own
+    const char* version = "2.9e";  // the release that brought the setting; a later one's rows must name it
 };
 
-constexpr int ini_last_setting = 341;
 constexpr int ini_max_multi_values = 100;
 
 // The table, in the order in which it is shown.

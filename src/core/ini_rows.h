@@ -1,9 +1,13 @@
 // ini_rows.h: every setting, in the order in which the settings file and the configuration pages show them.
-// Only ini_table.cpp includes this.
+// Only ini_table.cpp and ini.cpp include this.
 //
 //     {NAMED(name), type, "default", "example",
-//      "Help: one line that an administrator understands without anything else at hand."},
+//      "Help: one line that an administrator understands without anything else at hand.", "3.0a"},
+//
+// The last text is the release that brings the setting, which lists it as new. The rows of 2.9e leave it out.
 #pragma once
+
+#include <algorithm>
 
 #include "core/ini.h"
 
@@ -730,5 +734,11 @@ constexpr ini_row all[] = {
 // clang-format on
 
 #undef NAMED
+
+constexpr size_t last_setting = [] {
+    size_t last = 0;
+    for (const ini_row& row : all) last = std::max(last, static_cast<size_t>(row.index));
+    return last;
+}();
 
 }  // namespace ini_rows

@@ -9,20 +9,29 @@
 namespace {
 
 constexpr int first_setting = 3;
+constexpr int last_of_first_release = 341;
+constexpr std::string_view first_release = "2.9e";
 
 constexpr auto rows_by_setting = [] {
-    std::array<const ini_row*, ini_last_setting + 1> rows = {};
+    std::array<const ini_row*, ini_rows::last_setting + 1> rows = {};
     for (const ini_row& row : ini_rows::all)
         if (row.type != ini_type::heading) rows.at(static_cast<size_t>(row.index)) = &row;
     return rows;
 }();
 
 constexpr bool every_number_has_one_row() {
-    std::array<int, ini_last_setting + 1> uses = {};
+    std::array<int, ini_rows::last_setting + 1> uses = {};
     for (const ini_row& row : ini_rows::all) uses.at(static_cast<size_t>(row.index))++;
     return std::all_of(uses.begin() + first_setting, uses.end(), [](int count) { return count == 1; });
 }
 
+constexpr bool later_rows_name_their_version() {
+    return std::ranges::all_of(ini_rows::all, [](const ini_row& row) {
+        return static_cast<int>(row.index) <= last_of_first_release || row.version != first_release;
+    });
+}
+
+static_assert(later_rows_name_their_version(), "a new row of core/ini_rows.h must end with the release that brings it");
 static_assert(every_number_has_one_row(), "a number of base/setting.h has no row in core/ini_rows.h, or two");
 
 }  // namespace

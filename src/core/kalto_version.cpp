@@ -5,7 +5,6 @@
 #include "core/identity.h"
 #include "core/kalto.h"
 #include "core/kalto_alert.h"
-#include "web/lang.h"
 
 std::string kalto_build_info() {
     return str_format("%s %s Version %s (Built on %s at %s)", kalto_program_name().c_str(), PARLEVO_PLATFORM,

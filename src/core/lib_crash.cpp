@@ -16,8 +16,10 @@
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/safe_file.h"
-#include "base/upcalls.h"
 #include "containers/dmalloc.h"
+#include "core/ini.h"
+#include "core/kalto.h"
+#include "core/kalto_alert.h"
 
 namespace {
 

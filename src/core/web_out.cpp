@@ -11,7 +11,6 @@
 #include "core/kalto.h"
 #include "core/tcplib.h"
 #include "core/web.h"
-#include "web/lang.h"
 
 namespace {
 
