@@ -271,3 +271,18 @@ TEST(Road, AChoiceOfLanguageLivesInItsVisitorsCookieAndNowhereElse) {
     EXPECT_EQ(ask("cmd=ping&tpl_page=hello.htm").body, "Hello ");
     EXPECT_EQ(ask("cmd=ping").body, "ok");
 }
+
+TEST(Road, WhoeverIsRefusedReadsWhy) {
+    test_server server("max_tcp_data_size 10000");
+    server.write("tpl/toomuch.htm", "at most ||max_in_bytes||");
+    server.write("tpl/toomany.htm", "full");
+    server.write("tpl/badip.htm", "not from ||ip_from||");
+    ASSERT_TRUE(server.start());
+    EXPECT_EQ(server.post({{"cmd", std::string(20'000, 'x')}}).body, "at most 10,000");
+    for (const auto& [settings, page] :
+         {std::pair{"max_chans 0", "full"}, {"connections_from 10.*", "not from 127.0.0.1"}}) {
+        server.set(settings);
+        ASSERT_TRUE(server.reload());
+        EXPECT_EQ(server.get("/").body, page) << settings;
+    }
+}
