@@ -9,6 +9,7 @@
 #include "base/lib_date.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
+#include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "core/chan.h"
