@@ -16,6 +16,7 @@
 #include "mail_news/check_email.h"
 #include "messages/umsg_summary.h"
 #include "users/cmd_prefs.h"
+#include "users/current_user.h"
 #include "users/loggedin.h"
 #include "users/popauth.h"
 #include "users/remembered_login.h"

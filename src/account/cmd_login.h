@@ -22,7 +22,6 @@ session_check cmd_isloggedin(chan& c);         // by the field "tok", or for one
 session_check cmd_remote_isloggedin(chan& c);  // when "tok" names another server
 // Asks the current user's home server for his record again, and then runs the request's command anew.
 void cmd_remote_user_refetch_details(chan& c);
-void cmd_user_check_input_vars();  // stores the fields set_user_pref_NAME as the current user's preferences
 
 struct session_token {
     int hid = 0, uid = 0, number = 0;

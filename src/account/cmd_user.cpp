@@ -12,6 +12,7 @@
 #include "core/vars.h"
 #include "discussion_pages/cmd_group_sub.h"
 #include "user_groups/ugroup_sync.h"
+#include "users/current_user.h"
 #include "users/friends.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"

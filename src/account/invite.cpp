@@ -14,6 +14,7 @@
 #include "core/ini.h"
 #include "core/tollmere.h"
 #include "outbox/email.h"
+#include "users/current_user.h"
 #include "users/popauth.h"
 #include "users/user_create.h"
 #include "users/user_fields.h"

@@ -3,6 +3,7 @@
 #include "base/emsg.h"
 #include "base/lib_misc.h"
 #include "core/chan.h"
+#include "users/current_user.h"
 #include "users/user_table.h"
 #include "web/form.h"
 #include "web/request.h"

@@ -3,6 +3,7 @@
 
 #include "account/cmd_login.h"
 #include "account/cmd_user.h"
+#include "account/command_route.h"
 #include "base/emsg.h"
 #include "base/lib_text.h"
 #include "core/chan.h"

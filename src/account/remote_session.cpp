@@ -1,6 +1,7 @@
 // Users and other servers: the session of a user whose account is elsewhere, what other servers may ask about ours,
 // and the certificates by which users encrypt for each other.
 #include "account/cmd_login.h"
+#include "account/command_route.h"
 #include "account/outcome.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"

@@ -3,15 +3,16 @@
 #include <utility>
 
 #include "account/cmd_login.h"
+#include "account/command_route.h"
 #include "account/last_contact.h"
+#include "account/session_vars.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "core/chan.h"
 #include "core/ini.h"
+#include "users/current_user.h"
 #include "users/loggedin.h"
-#include "users/pref_table.h"
 #include "users/user_login.h"
-#include "users/user_prefs.h"
 #include "users/user_table.h"
 #include "web/chains.h"
 #include "web/form.h"
@@ -21,8 +22,6 @@
 #include "web/request.h"
 
 namespace {
-
-constexpr std::string_view preference_prefix = "set_user_pref_";
 
 // It is the session that says whether a cookie is due: anybody can claim to be the desktop client.
 bool may_use(const loggedin_entry& session, chan& c) {
@@ -124,22 +123,4 @@ session_check cmd_isloggedin(chan& c) {
     session_enter(c, *user, session, token.number);
     if (!c.update_request) cmd_save_client_type_and_ip(c, true);
     return session_check::logged_in;
-}
-
-void cmd_user_check_input_vars() {
-    const int uid = cmd_cur_local_uid();
-    if (uid == 0) return;
-    std::optional<pref_set> prefs;
-    bool changed = false;
-    const auto take = [&](const tpl_entry& field) {
-        const std::string_view name = field.name;
-        const pref_row* row =
-            name.starts_with(preference_prefix) ? pref_find(name.substr(preference_prefix.size())) : nullptr;
-        if (!row || !*row->title) return;  // one without a title is the server's own note
-        if (!prefs) prefs = user_prefs_get(uid);
-        changed |= user_pref_set(*prefs, row->name, field.value);
-    };
-    tpl_list_each(query_vars(), take);
-    tpl_list_each(form_vars(), take);
-    if (changed && !user_prefs_save(*prefs)) imsg("The preferences in a request of user %d are not stored\n", uid);
 }

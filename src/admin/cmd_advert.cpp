@@ -16,6 +16,7 @@
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/routes.h"
 #include "web/tpl.h"
 #include "web/tpl_tables.h"
 
@@ -91,6 +92,8 @@ const command_table commands{
     {chain::no_user, 22, "cmd_show_ad_href", match::either, cmd_show_ad_href},
     {chain::any_user, 14, "cmd_new_ad", match::either, cmd_new_ad},
 };
+
+const route_table routes{{"ads/", cmd_ad_file}};
 
 }  // namespace
 

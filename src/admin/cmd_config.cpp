@@ -1,6 +1,7 @@
 #include "admin/cmd_config.h"
 
 #include "account/cmd_login.h"
+#include "account/session_vars.h"
 #include "admin/cmd_help.h"
 #include "admin/cmd_manager.h"
 #include "admin/cmd_permissions.h"

@@ -25,6 +25,7 @@
 #include "web/page_vars.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/routes.h"
 #include "web/tpl.h"
 #include "web/tpl_tables.h"
 
@@ -226,6 +227,7 @@ void cmd_set_help_vars() {
 }
 
 const tpl_variable_source help_vars{cmd_set_help_vars};
+const route_table routes{{"help/", cmd_help}};
 
 }  // namespace
 

@@ -1,6 +1,7 @@
 #include "admin/cmd_manager.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <memory>
 #include <utility>
@@ -290,6 +291,13 @@ void as_root(chan&) {
     if (cmd_root_check()) handler();
 }
 
+template <size_t... row>
+constexpr std::array<command_row, std::size(rows)> commands_of(std::index_sequence<row...>) {
+    return {command_row{chain::admin_user, rows[row].command, match::either, as_root<rows[row].handler>}...};
+}
+
+const command_table manager_commands(commands_of(std::make_index_sequence<std::size(rows)>()));
+
 const command_table commands{
     {chain::local_user, 1, "exit", match::either, as_root<cmd_server_stop>},
     {chain::admin_user, 4, "cmd_ini_reload2", match::either, as_root<cmd_ini_reload2>},
@@ -303,15 +311,6 @@ const command_table commands{
 
 std::span<const manager_cmd> manager_cmds() {
     return rows;
-}
-
-bool process_manager_commands(chan&, std::string_view cmd) {
-    for (const manager_cmd& row : rows) {
-        if (!iseither(cmd, row.command)) continue;
-        if (cmd_root_check()) row.handler();
-        return true;
-    }
-    return false;
 }
 
 void config_cb_msg() {

@@ -5,8 +5,6 @@
 #include <span>
 #include <string_view>
 
-struct chan;
-
 enum class manager_cmd_type { action = 1, report = 2 };
 
 struct manager_cmd {
@@ -20,7 +18,5 @@ struct manager_cmd {
 
 std::span<const manager_cmd> manager_cmds();
 
-// True when the request names one of them. It has run then, or been refused to someone who is no administrator.
-bool process_manager_commands(chan& c, std::string_view cmd);
 void config_cb_msg();   // a row callback: a row for each command, with type, cmd, name, help, param and param_name
 void cmd_print_cmds();  // the list for the console

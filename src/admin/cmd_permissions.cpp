@@ -8,6 +8,7 @@
 #include "base/lib_encode.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
+#include "users/current_user.h"
 #include "users/pgroups.h"
 #include "users/user_fields.h"
 #include "web/chains.h"

@@ -1,5 +1,6 @@
 #include "admin/console.h"
 
+#include "account/session_vars.h"
 #include "admin/cmd_config.h"
 #include "admin/console_origin.h"
 #include "admin/console_password.h"
@@ -19,6 +20,7 @@
 #include "web/page_vars.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/routes.h"
 #include "web/tpl.h"
 
 namespace {
@@ -96,6 +98,9 @@ void cmd_admin_set_password(chan&) {
 const command_table commands{
     {chain::no_user, 19, "admin_set_password", match::either, cmd_admin_set_password},
 };
+
+// No slash: administration.htm belongs to the console too.
+const route_table routes{{"admin", cmd_web_admin, [](chan& c) { return cmd_web_admin_check(c, false); }}};
 
 }  // namespace
 

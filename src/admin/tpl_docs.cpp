@@ -9,7 +9,7 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
-#include "web/upcalls.h"
+#include "users/pref_table.h"
 
 namespace {
 

@@ -37,6 +37,7 @@
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/chains.h"
+#include "web/client_language.h"
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/reply.h"
@@ -257,10 +258,19 @@ void cmd_get_server_info(chan& c) {
     cmd_brand_data(c);
 }
 
+void cmd_get_language_data(chan& c) {
+    const std::string& name = form_find("lang_name");
+    if (!lang_set(name)) return cmd_okf(false, "No such language (%s)\n", cmd_echo(name).c_str());
+    cmd_language_data(form_find_int("lang_version"), true);
+    cmd_brand_data(c);
+}
+
 const command_table commands{
+    {chain::no_user, 8, "get_language", match::either, cmd_get_language_data},
     {chain::no_user, 35, "cmd_get_server_info", match::exact, cmd_get_server_info},
     {chain::update, 2, "cmd_update_data", match::exact, cmd_update_data},
     {chain::update, 5, "s_info", match::exact, cmd_status},
+    {chain::first, "listen_check", match::exact, cmd_listen_check},
     {chain::any_user, 5, "listen_check", match::either, cmd_listen_check},
     {chain::local_user, 10, "get_quota_used", match::either, cmd_get_quota_used},
     {chain::local_user, 44, "cmd_update_data", match::either, cmd_update_data},

@@ -20,6 +20,7 @@
 #include "messages/cmd_msg.h"
 #include "messages/umsg_deliver.h"
 #include "user_groups/ugroup.h"
+#include "users/current_user.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
 #include "users/online.h"

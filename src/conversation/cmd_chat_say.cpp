@@ -17,6 +17,7 @@
 #include "discussions/item_post.h"
 #include "discussions/item_text.h"
 #include "discussions/member_rights.h"
+#include "users/current_user.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"

@@ -18,6 +18,7 @@
 #include "discussions/member_rights.h"
 #include "discussions/sub.h"
 #include "hosts/hosts.h"
+#include "users/current_user.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "web/decode.h"

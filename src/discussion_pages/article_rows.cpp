@@ -12,6 +12,7 @@
 #include "discussion_pages/cmd_group_lib.h"
 #include "discussions/item_rating.h"
 #include "messages/msg_page.h"
+#include "users/current_user.h"
 #include "web/lang.h"
 #include "web/request.h"
 #include "web/tpl.h"

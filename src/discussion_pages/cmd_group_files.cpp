@@ -1,10 +1,15 @@
-// The files of a group or chat room, newest first.
+// The files of a group or chat room: the list, newest first, and each of them.
 #include <algorithm>
 #include <memory>
 
 #include "account/cmd_user.h"
+#include "base/emsg.h"
+#include "base/lib_encode.h"
 #include "base/lib_misc.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
 #include "base/safe.h"
+#include "core/chan.h"
 #include "core/ini.h"
 #include "discussion_pages/article_rows.h"
 #include "discussion_pages/article_text.h"
@@ -19,6 +24,7 @@
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/routes.h"
 #include "web/tpl.h"
 
 namespace {
@@ -102,6 +108,45 @@ void cmd_delete_file(chan&) {
     if (!cmd_go_back(text, files_ref(gid, form_find_int("page_top")))) cmd_ok(true, text);
 }
 
+// ---- One of them
+
+void send_group_file(chan& c, int gid, int fid, const ifile_rec& file) {
+    cmd_web_file(c, file_ifile_n(gid, fid), cmd_harmless_type(file.content_type).value_or(download_type));
+}
+
+// files/<group>/<file>[/name], for visitors.
+void serve_group_file(chan& c) {
+    const std::string& path = c.head->path;
+    imsg("request of file (%s)\n", path.c_str());
+    if (!ini_true(setting::direct_discussion_group_access) && !ini_true(setting::direct_discussion_group_file_access))
+        return cmd_plain(
+            "Unauthenticated access to discussion group files is not available unless the administrator turns on the direct_discussion_group_file_access setting\r\n");
+    const text_halves ids = str_cut(str_cut(path, '/').after, '/');
+    if (!ids.found)
+        return cmd_plain(str_format("%s (%s)\n", lang_get("Invalid request"), lib_script_fix(path).c_str()));
+    const int gid = str_to_int(ids.before), fid = str_to_int(ids.after);
+    const std::optional<ifile_rec> file = ifile_get(gid, fid);
+    if (!file)
+        return cmd_plain(str_format(
+            "%s\n",
+            lang_get("That attachment is has been deleted - either intentionally, or because it was too old.")));
+    if (!user_can_read_ifile(gid, *file, -1, -1))
+        return cmd_plain(lang_get("That attachment is not available to unauthenticated users\n"));
+    dmsg("Found files entry %d %d\n", gid, fid);
+    send_group_file(c, gid, fid, *file);
+}
+
+void cmd_read_file(chan& c) {
+    const int gid = form_find_int("gid"), fid = form_find_int("fid");
+    const std::optional<ifile_rec> file = ifile_get(gid, fid);
+    if (!file)
+        cmd_plain(lang_get("That attachment is has been deleted - either intentionally, or because it was too old.\n"));
+    else if (!cur.user.isroot && !user_can_read_ifile(gid, *file, cur.user.hid, cur.user.uid))
+        cmd_plain(lang_get("You don't have permission to view that attachment\n"));
+    else
+        send_group_file(c, gid, fid, *file);
+}
+
 const command_table commands{
     {chain::any_user, 62, "r_files_search", match::either, r_files_search<0>},
     {chain::any_user, 63, "r_files_up", match::either, r_files_search<1>},
@@ -109,6 +154,9 @@ const command_table commands{
     {chain::any_user, 65, "r_files_menu", match::either, r_files_menu},
     {chain::any_user, 66, "cmd_delete_file", match::either, cmd_delete_file},
     {chain::any_user, 67, "cmd_chat_files", match::either, r_files_search<0>},
+    {chain::any_user, 81, "cmd_read_file", match::either, cmd_read_file},
 };
+
+const route_table routes{{"files/#", serve_group_file}};
 
 }  // namespace

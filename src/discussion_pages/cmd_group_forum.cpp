@@ -1,5 +1,4 @@
-#include "discussion_pages/cmd_group_forum.h"
-
+// What a group says about itself, and the public pages under /forums.
 #include "account/cmd_user.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
@@ -57,10 +56,6 @@ void cmd_group_intro_do(int gid) {
     tpl_show2("g_intro.htm");
 }
 
-const command_table commands{
-    {chain::any_user, 87, "cmd_group_intro", match::either, [](chan&) { cmd_group_intro_do(form_find_int("gid")); }},
-};
-
 // ---- /forums/GROUP/PAGE
 
 std::optional<gdat> group_called(const std::string& name) {
@@ -96,8 +91,6 @@ void cmd_group_moderators_cb(std::string_view group) {
 
 const tpl_directive_table directives{{"end_group_moderators_", cmd_group_moderators_cb}};
 
-}  // namespace
-
 void cmd_web_forum_do(chan& c) {
     if (cmd_is_visitor()) {
         if (!ini_true(setting::direct_discussion_group_access))
@@ -119,3 +112,10 @@ void cmd_web_forum_do(chan& c) {
         return cmd_ok_lang(false, "That discussion group is not publicly available");
     show_forum_page(c, group->gid, str_until(path.after, "/"));
 }
+
+const command_table commands{
+    {chain::any_user, 87, "cmd_group_intro", match::either, [](chan&) { cmd_group_intro_do(form_find_int("gid")); }},
+    {chain::by_path, "forums", match::path, cmd_web_forum_do},
+};
+
+}  // namespace

@@ -19,6 +19,7 @@
 #include "discussions/item_text.h"
 #include "discussions/sub.h"
 #include "messages/msg_page.h"
+#include "users/current_user.h"
 #include "users/user_prefs.h"
 #include "web/admin_rights.h"
 #include "web/chains.h"

@@ -20,6 +20,7 @@
 #include "discussions/sub.h"
 #include "hosts/hosts.h"
 #include "messages/msg_page.h"
+#include "users/current_user.h"
 #include "users/loggedin.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
@@ -109,23 +110,6 @@ void cmd_subscribeg(int gid) {
         choices.auto_open = sub_get_auto_open(uid, hid, gid);
     }
     sub_do(hid, uid, host_id(), gid, choices, group_get_upto(host_id(), gid));
-}
-
-bool cmd_user_prefers(std::string_view preference, bool if_not_ours) {
-    const int uid = cmd_cur_local_uid();
-    return uid > 0 ? user_value_true(uid, preference) : if_not_ours;
-}
-
-bool cmd_use_instant_messages() {
-    return user_can_use_instant_messages(cmd_cur_inf()) && cmd_user_prefers("use_instant_messages", true);
-}
-
-bool cmd_use_discussions() {
-    return user_can_use_discussions(cmd_cur_inf()) && cmd_user_prefers("use_discussions", true);
-}
-
-bool cmd_use_chat_rooms() {
-    return user_can_use_chat_rooms(cmd_cur_inf()) && cmd_user_prefers("use_chat_rooms", true);
 }
 
 // ---- Rights

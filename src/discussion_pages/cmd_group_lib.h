@@ -22,12 +22,6 @@ std::string group_check2(int gid, const char* kind, bool is_chat);        // why
 // Subscribes him, with the choices that he had, and all that is in the group counts as seen. Nothing for a visitor.
 void cmd_subscribeg(int gid);
 
-bool cmd_user_prefers(std::string_view preference, bool if_not_ours);  // only our own users have preferences here
-// Whether he may use the feature, and has not switched it off.
-bool cmd_use_instant_messages();
-bool cmd_use_discussions();
-bool cmd_use_chat_rooms();
-
 // ---- Rights
 
 item_viewer cmd_item_viewer(int gid);

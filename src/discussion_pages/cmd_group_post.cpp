@@ -31,6 +31,7 @@
 #include "messages/msg_form.h"
 #include "messages/msg_page.h"
 #include "messages/umsg_change.h"
+#include "users/current_user.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "web/admin_rights.h"

@@ -15,6 +15,7 @@
 #include "discussions/member_rights.h"
 #include "discussions/sub.h"
 #include "hosts/hosts.h"
+#include "users/current_user.h"
 #include "web/chains.h"
 #include "web/decode.h"
 #include "web/form.h"

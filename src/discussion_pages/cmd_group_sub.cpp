@@ -24,6 +24,7 @@
 #include "hosts/hosts.h"
 #include "messages/msg_page.h"
 #include "messages/umsg_summary.h"
+#include "users/current_user.h"
 #include "users/loggedin.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"

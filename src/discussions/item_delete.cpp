@@ -12,6 +12,7 @@
 #include "discussions/item_moderation.h"
 #include "discussions/item_rating.h"
 #include "discussions/item_text.h"
+#include "users/current_user.h"
 #include "web/lang.h"
 #include "web/request.h"
 #include "web/turns.h"

@@ -16,6 +16,7 @@
 #include "discussions/item_text.h"
 #include "discussions/member_notice.h"
 #include "mail_news/pull_queue.h"
+#include "users/current_user.h"
 #include "web/lang.h"
 #include "web/request.h"
 

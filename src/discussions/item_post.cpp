@@ -20,6 +20,7 @@
 #include "discussions/member_notice.h"
 #include "discussions/member_rights.h"
 #include "mail_news/pull_queue.h"
+#include "users/current_user.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/lang.h"

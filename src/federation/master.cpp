@@ -19,7 +19,9 @@
 #include "federation/slaves.h"
 #include "hosts/host_request.h"
 #include "hosts/hosts.h"
+#include "web/chains.h"
 #include "web/form.h"
+#include "web/request.h"
 
 namespace {
 
@@ -137,9 +139,10 @@ void slaves_expire() {
     }
 }
 
-}  // namespace
+// Both answer on the connection itself, in the link's own form.
 
 void tomaster_login_request(chan& c) {
+    cur.reply.sent = true;
     const std::string version = form_find("my_version");
     tmsg("slave-login got slave ver=%s\n", version.c_str());
     const std::string refusal = version_refusal(version, form_find("master_version_required"));
@@ -155,6 +158,7 @@ void tomaster_login_request(chan& c) {
 }
 
 void tomaster_login_now(chan& c) {
+    cur.reply.sent = true;
     const int hid = form_find_int("thishid");
     const std::string status = login_status(c, hid);
     if (status != login_ok) imsg("%s\n", status.c_str());
@@ -164,6 +168,13 @@ void tomaster_login_now(chan& c) {
     imsg("Successfully sent login status %s to slave\n", status.c_str());
     if (status == login_ok) begin_link(c, *slaves_find(hid));
 }
+
+const command_table commands{
+    {chain::no_user, "tomaster_login_request", match::exact, tomaster_login_request},
+    {chain::no_user, "tomaster_login_now", match::exact, tomaster_login_now},
+};
+
+}  // namespace
 
 void master_read(chan& link) {
     link.keep_alive = true;

@@ -7,10 +7,6 @@
 
 struct chan;
 
-// The two requests of a slave's login. They answer on the connection themselves.
-void tomaster_login_request(chan& c);
-void tomaster_login_now(chan& c);
-
 void master_read(chan& link);  // a complete message from a slave
 void master_idle();            // once a second
 

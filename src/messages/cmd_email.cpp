@@ -6,6 +6,7 @@
 #include "messages/msg_page.h"
 #include "messages/umsg_forward.h"
 #include "outbox/email.h"
+#include "users/current_user.h"
 #include "users/uinfo.h"
 #include "users/user_rights.h"
 #include "web/chains.h"
@@ -71,7 +72,8 @@ void r_send_email(chan&) {
 }
 
 const command_table commands{
-    {chain::local_user, 141, "send_email", match::either, for_user<cmd_send_email>},
+    {chain::local_user, 141, "send_email", match::exact,  // a choice for a group's notices has that name too
+     for_user<cmd_send_email>},
     {chain::local_user, 143, "r_send_email", match::either, for_user<r_send_email>},
 };
 

@@ -7,6 +7,7 @@
 #include "base/lib_text.h"
 #include "base/outside.h"
 #include "user_groups/ugroup_rights.h"
+#include "users/current_user.h"
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/reply.h"

@@ -8,6 +8,7 @@
 #include "account/cmd_friends.h"
 #include "account/cmd_login.h"
 #include "account/cmd_user.h"
+#include "account/session_vars.h"
 #include "admin/cmd_advert.h"
 #include "base/emsg.h"
 #include "base/lib_text.h"

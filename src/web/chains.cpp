@@ -11,11 +11,10 @@
 #include "web/form.h"
 #include "web/reply.h"
 #include "web/request.h"
-#include "web/upcalls.h"
 
 namespace {
 
-// The administrator's and the manager's commands are tried after this row of the local chain.
+// The administrator's commands are tried after this row of the local chain.
 constexpr int last_before_admin = 99;
 
 struct merged_chain {
@@ -23,12 +22,12 @@ struct merged_chain {
     // The index, made at the first request: by then all tables are in.
     bool indexed = false;
     text_map<const command_row*> by_name;
-    std::vector<const command_row*> prefixes;
+    std::vector<const command_row*> by_pattern;  // the prefixes and the paths
 };
 
 // Tables are handed over while the program starts, in any order; hence these two are made on first use.
 merged_chain& unindexed_chain(chain which) {
-    static std::array<merged_chain, size_t(chain::admin_user) + 1> chains;
+    static std::array<merged_chain, size_t(chain::by_path) + 1> chains;
     return chains[size_t(which)];
 }
 
@@ -40,10 +39,10 @@ text_map<command_handler>& host_commands() {
 const merged_chain& indexed_chain(chain which) {
     merged_chain& merged = unindexed_chain(which);
     if (merged.indexed) return merged;
-    std::ranges::sort(merged.rows, {}, &command_row::position);
+    std::ranges::stable_sort(merged.rows, {}, &command_row::position);
     for (const command_row& row : merged.rows) {
-        if (row.kind == match::prefix)
-            merged.prefixes.push_back(&row);
+        if (row.kind == match::prefix || row.kind == match::path)
+            merged.by_pattern.push_back(&row);
         else
             merged.by_name.emplace(row.name, &row);
     }
@@ -51,10 +50,16 @@ const merged_chain& indexed_chain(chain which) {
     return merged;
 }
 
+bool path_lies_in(std::string_view name) {
+    const std::string_view path = cur.chan && cur.chan->head ? std::string_view(cur.chan->head->path) : "";
+    return path.starts_with(name) && (path.size() == name.size() || path[name.size()] == '/');
+}
+
 bool matches(const command_row& row, std::string_view cmd) {
     switch (row.kind) {
     case match::exact: return cmd == row.name;
     case match::prefix: return cmd.starts_with(row.name);
+    case match::path: return path_lies_in(row.name);
     case match::button: return ispressed(row.name);
     case match::without_token: return !form_def("tok") && iseither(cmd, row.name);
     case match::either:
@@ -63,7 +68,7 @@ bool matches(const command_row& row, std::string_view cmd) {
     return false;
 }
 
-// The only rows that can match: those named by the command or by a field, and the few prefixes. By position.
+// The only rows that can match: those named by the command or by a field, and the few patterns. By position.
 std::vector<const command_row*> candidates(chain which, std::string_view cmd) {
     const merged_chain& merged = indexed_chain(which);
     std::vector<const command_row*> found;
@@ -77,7 +82,7 @@ std::vector<const command_row*> candidates(chain which, std::string_view cmd) {
     consider(cmd);
     tpl_list_each(form_vars(), consider_field);
     tpl_list_each(query_vars(), consider_field);
-    for (const command_row* row : merged.prefixes)
+    for (const command_row* row : merged.by_pattern)
         if (matches(*row, cmd)) found.push_back(row);
     std::ranges::sort(found);  // the rows lie in one vector, by position
     found.erase(std::unique(found.begin(), found.end()), found.end());
@@ -104,9 +109,12 @@ const command_table commands{
 
 }  // namespace
 
-command_table::command_table(std::initializer_list<command_row> rows) {
+command_table::command_table(std::span<const command_row> rows) {
     for (const command_row& row : rows) unindexed_chain(row.in).rows.push_back(row);
 }
+
+command_table::command_table(std::initializer_list<command_row> rows)
+    : command_table(std::span(rows.begin(), rows.size())) {}
 
 host_command_table::host_command_table(std::initializer_list<host_command_row> rows) {
     for (const host_command_row& row : rows) host_commands().emplace(row.name, row.handler);
@@ -114,6 +122,10 @@ host_command_table::host_command_table(std::initializer_list<host_command_row> r
 
 std::span<const command_row> chain_rows(chain which) {
     return indexed_chain(which).rows;
+}
+
+bool process_first_commands(chan& c, std::string_view cmd) {
+    return run_chain(chain::first, c, cmd);
 }
 
 bool process_no_user_commands(chan& c, std::string_view cmd) {
@@ -136,13 +148,11 @@ bool process_local_user_commands(chan& c, std::string_view cmd) {
     const std::vector<const command_row*> rows = candidates(chain::local_user, cmd);
     const auto late = std::ranges::upper_bound(rows, last_before_admin, {}, &command_row::position);
     return run_first({rows.begin(), late}, c, cmd) || process_admin_user_commands(c, cmd) ||
-           process_manager_commands(c, cmd) || run_first({late, rows.end()}, c, cmd);
+           run_first({late, rows.end()}, c, cmd);
 }
 
-bool process_no_or_any_user_commands(chan& c, std::string_view) {
-    if (!c.head || (c.head->path != "forums" && !c.head->path.starts_with("forums/"))) return false;
-    cmd_web_forum_do(c);
-    return true;
+bool process_no_or_any_user_commands(chan& c, std::string_view cmd) {
+    return run_chain(chain::by_path, c, cmd);
 }
 
 void cmd_host(chan& c) {

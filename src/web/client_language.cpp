@@ -4,11 +4,9 @@
 #include "base/lib_file.h"
 #include "base/lib_text.h"
 #include "core/chan.h"
-#include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/reply.h"
-#include "web/upcalls.h"
 
 namespace {
 
@@ -26,17 +24,6 @@ bool write_client_phrases() {
     }
     return true;
 }
-
-void cmd_get_language_data(chan& c) {
-    const std::string& name = form_find("lang_name");
-    if (!lang_set(name)) return cmd_okf(false, "No such language (%s)\n", cmd_echo(name).c_str());
-    cmd_language_data(form_find_int("lang_version"), true);
-    cmd_brand_data(c);
-}
-
-const command_table commands{
-    {chain::no_user, 8, "get_language", match::either, cmd_get_language_data},
-};
 
 }  // namespace
 

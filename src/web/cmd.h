@@ -1,7 +1,8 @@
 // cmd.h: the road of an HTTP request, from the complete request to its reply; requests that wait; their statistics.
 //
-// cmd_web decodes the fields (form.h), routes by the path, finds the session (request.h), offers the command to the
-// chains (chains.h), sends what the handler wrote (reply.h) and forgets the request.
+// cmd_web decodes the fields (form.h), hands the request to whoever serves its path (routes.h), sends what he wrote
+// (reply.h) and forgets the request. Commands go by account/command_route.h, which finds the session and offers them to
+// the chains (chains.h).
 #pragma once
 
 #include <functional>
@@ -19,16 +20,7 @@ void cmd_clear_and_decode(chan& c);  // an empty reply, the request's fields, it
 // Ends a request that did not come through cmd_web: cmd_request_reset, and then the answers that were held back.
 void cmd_request_done();
 
-// A route only writes its answer or sends a file; cmd_web sends what is left to send, and ends the request.
-void cmd_web_cgi(chan& c);  // the route of commands and pages
-void cmd_web_tpl(chan& c);  // the route of static files and downloads
-void cmd_web_pages(chan& c, std::string_view name);
-void cmd_web_pages_tpl(chan& c, std::string_view name);
-std::string cmd_real_image_name(std::string_view path);  // the file for img/[language/[set/]]name
-
-bool cmd_is_update_request();     // one of the polls, which are kept cheap
-void process_no_cmd(chan& c);     // the answer when no chain took the command
-void cmd_request_error(chan& c);  // the login page, or what was wrong with the request
+bool cmd_is_update_request();  // one of the polls, which are kept cheap
 
 void cmd_ini_loaded();
 int cmd_client_version_required();  // the oldest desktop client that a local user may have
@@ -76,8 +68,11 @@ std::function<void(const web_result&)> host_wait_command_cb(const chan& c);
 int master_request_id(const chan& c);                               // the master echoes it
 void master_wait_results(int request_id, std::string_view answer);  // for the reader of the link to the master
 
-void chan_vars_reset(chan& c);  // the connection's user and standard variables are current again
-void cmd_setstuff(chan& c);     // and so are its content type and its kind of templates
+// Who makes the connection's user and his pages' variables current again when the request is resumed: account/ does.
+struct wait_resume_hook {
+    explicit wait_resume_hook(void (*resume)(chan& c));
+};
+void cmd_setstuff(chan& c);  // and so are its content type and its kind of templates
 
 // ---- Statistics, over one interval of the status log
 

@@ -1,5 +1,7 @@
-// What is served from files: the static paths, attachments of groups, the desktop client's downloads, and the
-// commands that show a template or its text.
+// What is served from the data directory: the static paths, the pages that a path names, and the commands that show a
+// template or its text.
+#include "web/cmd_files.h"
+
 #include "base/emsg.h"
 #include "base/lib_active.h"
 #include "base/lib_encode.h"
@@ -18,131 +20,17 @@
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/routes.h"
 #include "web/sounds.h"
 #include "web/tpl.h"
-#include "web/upcalls.h"
 
 namespace {
 
-constexpr std::string_view files_prefix = "files/";
-constexpr std::string_view user_build_prefix = "u_", silent_build_prefix = "client/";
-constexpr int build_wait_s = 60;
-
-void answer_plain(std::string_view text) {
-    cur.reply.content = "text/plain";
-    hprint(text);
-}
-
-void answer_invalid(std::string_view what) {
-    answer_plain(str_format("%s (%s)\n", lang_get("Invalid request"), lib_script_fix(what).c_str()));
-}
+constexpr size_t max_page_name_bytes = 100;
 
 void allow_caching() {
     h_set_cache(true);
     h_set_cache_expires(true);
-}
-
-// ---- Attachments of groups
-
-void send_group_file(chan& c, int gid, int fid, const ifile_rec& file) {
-    cmd_web_file(c, file_ifile_n(gid, fid), cmd_harmless_type(file.content_type).value_or(download_type));
-}
-
-// files/<group>/<file>[/name], for visitors.
-void serve_group_file(chan& c, std::string_view path) {
-    if (!ini_true(setting::direct_discussion_group_access) && !ini_true(setting::direct_discussion_group_file_access))
-        return answer_plain(
-            "Unauthenticated access to discussion group files is not available unless the administrator turns on the direct_discussion_group_file_access setting\r\n");
-    const text_halves ids = str_cut(path.substr(files_prefix.size()), '/');
-    if (!ids.found) return answer_invalid(path);
-    const int gid = str_to_int(ids.before), fid = str_to_int(ids.after);
-    const std::optional<ifile_rec> file = ifile_get(gid, fid);
-    if (!file)
-        return answer_plain(str_format(
-            "%s\n",
-            lang_get("That attachment is has been deleted - either intentionally, or because it was too old.")));
-    if (!user_can_read_ifile(gid, *file, -1, -1))
-        return answer_plain(lang_get("That attachment is not available to unauthenticated users\n"));
-    dmsg("Found files entry %d %d\n", gid, fid);
-    send_group_file(c, gid, fid, *file);
-}
-
-void cmd_read_file(chan& c) {
-    const int gid = form_find_int("gid"), fid = form_find_int("fid");
-    const std::optional<ifile_rec> file = ifile_get(gid, fid);
-    if (!file)
-        answer_plain(
-            lang_get("That attachment is has been deleted - either intentionally, or because it was too old.\n"));
-    else if (!cur.user.isroot && !user_can_read_ifile(gid, *file, cur.user.hid, cur.user.uid))
-        answer_plain(lang_get("You don't have permission to view that attachment\n"));
-    else
-        send_group_file(c, gid, fid, *file);
-}
-
-// ---- The desktop client's downloads
-
-// A name as a log or an answer may show it: that of a user's own build goes on with his password.
-std::string_view without_password(std::string_view name) {
-    return name.starts_with(user_build_prefix) ? str_until(name, "/") : name;
-}
-
-std::optional<std::string> stored_download(std::string_view name) {
-    std::optional<std::string> package = winclient_match(name);
-    if (!package) package = winclient_match(winclient_name_translate(name));
-    if (package) return file_client(*package);
-    if (name == "im.exe" || name.starts_with("im_")) return file_root(name);
-    return std::nullopt;
-}
-
-std::optional<std::string> build_silent_install() {
-    const lang_scope in_default_language(0);
-    return winclient_create_silent_install(form_find("user"), form_find("pass"),
-                                           form_def("path") ? form_find("path") : "x",
-                                           !form_def("start_after_install"));
-}
-
-// From <user>[/<scrambled password>]/<file>, still URL-encoded.
-std::optional<std::string> build_for_user(std::string_view link) {
-    const text_halves first = str_cut(link, '/');
-    if (!first.found) return std::nullopt;
-    std::string user(first.before);
-    unescape_url(user);
-    std::string password;
-    if (const text_halves second = str_cut(first.after, '/'); second.found)
-        password = cmd_url_decrypt_password(user, second.before);
-    const lang_scope in_default_language(0);
-    return winclient_create_for_user(user, password);
-}
-
-void answer_no_such_file(std::string_view name) {
-    answer_plain(lang_stringf("There is no such file (%s)\n", lib_script_fix(without_password(name)).c_str()));
-}
-
-// While builds have had their share of the server's time, the request waits, and asks again every second.
-void serve_build(chan& c, const std::string& name, int waited_s) {
-    if (winclient_is_resting()) {
-        const auto again = [&c, name, waited_s](const wait_answer&) { serve_build(c, name, waited_s + 1); };
-        if (waited_s < build_wait_s) return wait_park(c, 1, 0, "", again);
-        cur.reply.not_found = true;  // or a script would run this text
-        return answer_plain(lang_get("Too many downloads are being prepared. Please try again in a few minutes.\n"));
-    }
-    const int64_t start_ms = lib_milli_time();
-    const std::optional<std::string> built = name.starts_with(user_build_prefix)
-                                                 ? build_for_user(name.substr(user_build_prefix.size()))
-                                                 : build_silent_install();
-    if (built) {
-        cmd_web_file(c, *built, download_type);
-        mem_remove(*built);
-    } else {
-        answer_no_such_file(name);
-    }
-    winclient_count_work(start_ms);
-}
-
-void serve_download(chan& c, const std::string& name) {
-    if (const auto stored = stored_download(name)) return cmd_web_file(c, *stored, download_type);
-    if (name.starts_with(silent_build_prefix) || name.starts_with(user_build_prefix)) return serve_build(c, name, 0);
-    answer_no_such_file(name);
 }
 
 // ---- Static files
@@ -178,6 +66,24 @@ constexpr static_tree static_trees[] = {
     {"js/", file_root, true},   {"css/", file_root, true},     {"tplsource/", template_source, false},
 };
 
+const route_table routes{
+    {"img/", cmd_web_tpl}, {"sounds/", cmd_web_tpl}, {"include/", cmd_web_tpl},
+    {"js/", cmd_web_tpl},  {"css/", cmd_web_tpl},    {"tplsource/", cmd_web_tpl},
+};
+
+// ---- Pages by their path
+
+// The page is shown only when it lies in that directory itself, not merely in that of a language or template set.
+void show_named_page(std::string_view directory, std::string_view name) {
+    if (str_contains(name, "..")) return cmd_okf(false, "Invalid page (%s)", cmd_echo(name).c_str());
+    const std::string page(name.substr(0, max_page_name_bytes));
+    if (!lib_exists(file_root(std::string(directory) + "/" + page)))
+        return cmd_ok_langf(false, "Page does not exist (%s)", cmd_echo(page).c_str());
+    file_set_is_pages(directory == "pages");
+    tpl_show(page);
+    file_set_is_pages(false);
+}
+
 // ---- Commands that name a template in the field of their own name
 
 // Null, and answered, when it is not a plain file name.
@@ -192,14 +98,14 @@ void show_source(std::string_view field, const std::string& directory) {
     const std::string* name = named_file(field);
     if (!name) return;
     const std::string path = file_root(directory + *name);
-    answer_plain("Contents of " + path + ":\r\n");
+    cmd_plain("Contents of " + path + ":\r\n");
     hprint(lib_file_read(path).value_or(""));
 }
 
 void cmd_get_tpl_cache(chan&) {
     const std::string* name = named_file("cmd_get_tpl_cache");
     if (!name) return;
-    answer_plain("Contents of " + *name + ":\r\n");
+    cmd_plain("Contents of " + *name + ":\r\n");
     tpl_cache_show_to(*name, hprint);
 }
 
@@ -229,7 +135,6 @@ const command_table commands{
     {chain::no_user, 32, "cmd_get_js3", match::either, cmd_get_js},
     {chain::any_user, 15, "cmd_show", match::either, cmd_show},
     {chain::any_user, 17, "cmd_get_js", match::either, cmd_get_js},
-    {chain::any_user, 81, "cmd_read_file", match::either, cmd_read_file},
 };
 
 }  // namespace
@@ -243,11 +148,6 @@ std::string cmd_real_image_name(std::string_view path) {
 
 void cmd_web_tpl(chan& c) {
     const std::string& path = c.head->path;
-    if (path.starts_with(files_prefix)) {
-        const std::string name = path.substr(files_prefix.size());
-        imsg("request of file (files/%s)\n", std::string(without_password(name)).c_str());
-        return !name.empty() && ascii_isdigit(name[0]) ? serve_group_file(c, path) : serve_download(c, name);
-    }
     imsg("request of file (%s)\n", path.c_str());
     for (const static_tree& tree : static_trees) {
         if (!path.starts_with(tree.prefix)) continue;
@@ -255,6 +155,12 @@ void cmd_web_tpl(chan& c) {
         const std::string file = tree.file(path);
         return cmd_web_file(c, file, lib_content_type(lib_file_name(file)));
     }
-    cur.reply.not_found = true;
-    answer_invalid(path);
+}
+
+void cmd_web_pages(chan&, std::string_view name) {
+    show_named_page("pages", name);
+}
+
+void cmd_web_pages_tpl(chan&, std::string_view name) {
+    show_named_page("tpl", name);
 }

@@ -11,6 +11,8 @@
 #include "core/chan.h"
 #include "core/ini.h"
 #include "core/web.h"
+#include "federation/link.h"
+#include "federation/slave.h"
 #include "hosts/host_request.h"
 #include "hosts/hosts.h"
 #include "web/cmd.h"
@@ -19,7 +21,6 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
-#include "web/upcalls.h"
 
 namespace {
 
@@ -34,6 +35,8 @@ std::deque<held_answer> held_answers;
 // What the master has been asked, by the number that its answer will bring back.
 std::map<int, wait_ticket> asked_of_master;
 int last_master_request = 0;
+
+void (*resume_session)(chan& c) = nullptr;
 
 void park_for_server(chan& c, int argument, std::string_view request, wait_handler_fn handler, bool always_final) {
     wait_park(c, ini_get_time(setting::remote_server_timeout), argument, request, std::move(handler), always_final);
@@ -67,7 +70,7 @@ void resume_running(chan& c, wait_answer& answer) {
 void resume_web_request(chan& c, wait_answer& answer) {
     cmd_request_reset();
     cmd_clear_and_decode(c);
-    chan_vars_reset(c);
+    if (resume_session) resume_session(c);
     cmd_setstuff(c);
     answer.final = true;
     run_handlers(c, answer);
@@ -191,15 +194,8 @@ void wait_ticket_results(const wait_ticket& ticket, int argument, bool ok, bool 
         imsg("channel no longer waiting for results\n");
 }
 
-void chan_vars_reset(chan& c) {
-    dmsg("Reseting standard vars on chan %d\n", c.id);
-    if (!c.head) imsg("Warning - chanel head is NULL\n");
-    // The token depends on the kind of client, and the variables on the user. A visitor keeps his language.
-    cmd_read_client(c);
-    if (cur.is_admin_cmd) return cmd_tpl_standard_set();
-    if (!c.user) return set_global_vars(c);
-    cmd_set_cur_chan(c);
-    cmd_tpl_standard_set();
+wait_resume_hook::wait_resume_hook(void (*resume)(chan& c)) {
+    resume_session = resume;
 }
 
 void cmd_setstuff(chan& c) {

@@ -1,5 +1,6 @@
-// page_vars.h: the variables that every page has without its handler setting them: about the server, the language,
-// the browser and the session. data/vars.txt describes them for those who write templates.
+// page_vars.h: the variables that every page has without its handler setting them: those of the request. The session's
+// are in account/session_vars.h, those of the installation and the language in shell/site_vars.h. data/vars.txt
+// describes them for those who write templates.
 #pragma once
 
 #include <string>
@@ -7,14 +8,10 @@
 
 struct chan;
 
-// ---- The common vocabulary, each part at its moment. What changes only with the settings is in shell/site_vars.h.
-
 void set_global_vars(chan& c);  // for every command: the browser's variables, and cmd_read_client
-void cmd_tpl_standard_set();    // once the session is accepted: token, links, date, rights. A poll gets only the token.
 
 // ---- Pieces for handlers
 
-void cmd_set_state_vars();  // is_online, is_idle, is_offline
 void cmd_tpl_browser_type_vars_set(const chan& c);
 void cmd_tpl_reset();                            // tok; gid and hid from the request's fields
 void cmd_tpl_host_set(int hid);                  // host_data: how to reach that server; "" for this one

@@ -29,7 +29,6 @@
 #include "web/lang.h"
 #include "web/request.h"
 #include "web/tpl.h"
-#include "web/upcalls.h"
 
 namespace {
 
@@ -268,6 +267,11 @@ bool hprintf(const char* format, ...) {
     const size_t length = std::min(output->size() - before, max_formatted_bytes);
     output->resize(length <= room ? before + length : before);
     return length <= room;
+}
+
+void cmd_plain(std::string_view text) {
+    cur.reply.content = "text/plain";
+    hprint(text);
 }
 
 const std::string& cmd_get_hbuf() {

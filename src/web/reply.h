@@ -17,6 +17,7 @@ constexpr size_t reply_max_text = 4999;  // of a formatted answer, a link, a hea
 
 bool hprint(std::string_view text);
 [[gnu::format(printf, 1, 2)]] bool hprintf(const char* format, ...);
+void cmd_plain(std::string_view text);  // as a reply that is plain text
 size_t hprintf_bytes_left();
 const std::string& cmd_get_hbuf();
 

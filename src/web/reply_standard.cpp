@@ -19,7 +19,6 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
-#include "web/upcalls.h"
 
 // Declares `text` as the variable arguments after `last`, formatted; va_start works only in the function itself.
 #define FORMAT_ARGUMENTS(text, format, last)                                                                           \

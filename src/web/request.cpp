@@ -14,7 +14,6 @@
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/tpl.h"
-#include "web/upcalls.h"
 
 request_state cur;
 
@@ -107,17 +106,7 @@ void cmd_forget_chan(const chan& c) {
 // ---- Who asks
 
 int cmd_cur_local_uid() {
-    return cur.user.inf && cur.user.inf->hid == host_id() ? cur.user.uid : 0;
-}
-
-std::string cmd_cur_user() {
-    const request_user& user = cur.user;
-    return str_format("%s (%s %d:%d)", user.display.c_str(), cmd_full_username(user.hid, user.uid).c_str(), user.hid,
-                      user.uid);
-}
-
-std::string cmd_cur_full_user_name() {
-    return cur.user.inf ? cmd_full_username2(*cur.user.inf) : "";
+    return cur.user.inf && cur.user.hid == host_id() ? cur.user.uid : 0;
 }
 
 bool cmd_require_cookies() {
@@ -157,40 +146,6 @@ void cmd_read_client(chan& c) {
     cmd_set_client_mode(c.client);
 }
 
-void cmd_set_chan_user(chan& c, Uinf& user, int token_num) {
-    // The token number is the session's secret, and stays out of the log.
-    imsg("cmd_set_chan_user(%d,%d:%d:%s)\n", c.id, user.hid, user.uid, uinfo_display(user).c_str());
-    c.user = &user;
-    c.token_num = token_num;
-    cur.chan = &c;
-}
-
-void cmd_set_cur_chan(chan& c) {
-    cmd_free();
-    if (!c.user) return;
-    cur.chan = &c;
-    cmd_set_cur_inf(c.user);
-    cmd_set_cur_user(c.user->hid, c.user->uid, uinfo_display(*c.user));
-    cur.user.local = cur.user.hid == host_id();
-    cmd_make_toks(cur.user.hid, cur.user.uid, c.token_num);
-    cur.user.isroot2 = uinfo_isroot(*c.user);
-    cur.user.isroot = cur.user.isroot2 && lib_ip_from_match(c.fd, ini_get(setting::admin_from));
-    cmd_user_check_input_vars();
-}
-
-void cmd_set_cur_inf(Uinf* user) {
-    cur.user.inf = user;
-    if (!user) return cmd_lang_check();
-    const std::string& language = uinfo_gets(user, user_text::language);
-    remember(language_cookie, language);
-    lang_set(language);
-    // Only now: each language has its own sets, and selecting it selects the first.
-    const std::string& set = lang_get_tpl_name_num(uinfo_geti(user, user_int::template_set));
-    remember(template_cookie, set);
-    lang_set_tpl_name(set);
-    lib_set_time_offset(uinfo_geti(user, user_int::time_diff));
-}
-
 void cmd_make_toks(int hid, int uid, int token_num) {
     cur.user.token = str_format("%d_%d_%d", hid, uid, token_num);
     cur.user.short_token = token_num != 0 ? cur.user.token : "";
@@ -199,6 +154,16 @@ void cmd_make_toks(int hid, int uid, int token_num) {
 }
 
 // ---- Language, template set and cookies
+
+void cmd_lang_choose(const std::string& language) {
+    remember(language_cookie, language);
+    lang_set(language);
+}
+
+void cmd_template_choose(const std::string& set) {
+    remember(template_cookie, set);
+    lang_set_tpl_name(set);
+}
 
 void cmd_lang_check() {
     if (is_poll()) return;
@@ -228,18 +193,4 @@ void cmd_drop_cookie(std::string_view name) {
 
 void cmd_clear_cookies() {
     cur.reply.cookies.clear();
-}
-
-void cmd_reload_inf(int hid, int uid) {
-    dmsg("cur_hid=%d uid=%d\n", hid, uid);
-    Uinf* user = uinfo_find(hid, uid);
-    dmsg("time_diff was %d\n", uinfo_geti(cur.user.inf, user_int::time_diff));
-    cmd_set_cur_inf(user);
-    dmsg("time_diff is %d\n", uinfo_geti(cur.user.inf, user_int::time_diff));
-    if (user && hid == cur.user.hid && uid == cur.user.uid) cur.user.display = uinfo_display(user);
-    if (cur.chan) cur.chan->user = user;
-}
-
-void cmd_reload_cur_inf() {
-    cmd_reload_inf(cur.user.hid, cur.user.uid);
 }

@@ -80,9 +80,7 @@ inline int cmd_cur_hid() {
 inline int cmd_cur_uid() {
     return cur.user.uid;
 }
-int cmd_cur_local_uid();               // 0 unless a user of this server is logged in
-std::string cmd_cur_user();            // "display (full name hid:uid)", for logs
-std::string cmd_cur_full_user_name();  // "" without a session
+int cmd_cur_local_uid();  // 0 unless a user of this server is logged in
 bool cmd_require_cookies();
 
 // For acting on somebody's behalf outside a session. They give no record and no rights.
@@ -96,22 +94,18 @@ void cmd_set_cur_user(int hid, int uid, std::string_view display);
 void cmd_read_client(chan& c);
 void cmd_set_client_mode(bool is_client);  // is_zelvik_client, and the templates that go with it
 
-void cmd_set_chan_user(chan& c, Uinf& user, int token_num);  // the session, kept for a reply that comes later
-void cmd_set_cur_chan(chan& c);    // the connection's user becomes current, with his rights; none: nobody is
-void cmd_set_cur_inf(Uinf* user);  // the record, with its language, template set and time offset
 void cmd_make_toks(int hid, int uid, int token_num);
 
 // ---- Language, template set and cookies
 
 void cmd_lang_check();      // from the field "lang", else the cookie, else the default; then cmd_template_check
 void cmd_template_check();  // the same from the field "template"; for browsers only
+// The user's own choice. A browser remembers it.
+void cmd_lang_choose(const std::string& language);
+void cmd_template_choose(const std::string& set);
 
 void cmd_set_cookie(std::string_view name, std::string_view value);  // for a year; replaces one queued under that name
 // One that no script reads, no other site's form brings along and, when it is given over SSL, no plain connection.
 void cmd_set_secret_cookie(std::string_view name, std::string_view value, cookie_life life);
 void cmd_drop_cookie(std::string_view name);  // the browser is to forget it
 void cmd_clear_cookies();
-
-// Makes the stored record current again, with its language, template set and time offset.
-void cmd_reload_inf(int hid, int uid);
-void cmd_reload_cur_inf();

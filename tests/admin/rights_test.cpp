@@ -95,7 +95,9 @@ TEST(AdminRights, NoCommandMindsThatTheConsoleIsNoUser) {
     for (const chain which : {chain::no_user, chain::any_user, chain::local_user, chain::admin_user})
         for (const command_row& row : chain_rows(which)) {
             const std::string name(row.name);
-            if (name == "exit" || contains(name, "config_save") || contains(name, "admin_delete")) continue;
+            if (name == "exit" || name == "cmd_server_stop" || name == "cmd_restart" || contains(name, "config_save") ||
+                contains(name, "admin_delete"))
+                continue;
             for (const char* gid : {"1", "2"}) {
                 const std::string form = form_text({{"cmd", name},
                                                     {name, "1"},

@@ -4,11 +4,12 @@
 #include <set>
 
 #include "base/lib_time.h"
+#include "users/current_user.h"
+#include "users/user_table.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/reply.h"
 #include "web/request_site.h"
-#include "web/upcalls.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "tpl_site.h"
+#include "web/chains.h"
 #include "web/lang.h"
 #include "web/tpl_engine.h"
 
@@ -193,6 +194,28 @@ TEST_F(ShippedPages, NoPageOfTheDesktopClientCanBeginLikeHtml) {
                 before = step.source.back();
         }
     }
+}
+
+// Its value would run that command, in place of the one that the form is for.
+TEST(ShippedForms, NothingThatAUserFillsInIsNamedLikeACommand) {
+    std::set<std::string> run_by_a_field;
+    for (const chain which : {chain::no_user, chain::any_user, chain::local_user, chain::admin_user})
+        for (const command_row& row : chain_rows(which))
+            if (row.kind == match::either || row.kind == match::button || row.kind == match::without_token)
+                run_by_a_field.emplace(row.name);
+
+    static const std::regex field("<(input|select|textarea)[^>]* name=\"([^\"]+)\"[^>]*>");
+    static const std::regex command("type=\"(hidden|submit|image|button)\"");
+    int fields = 0;
+    for (const std::string& file : files_below("tpl")) {
+        const std::string page = read_file(source_path("data/tpl/" + file));
+        for (std::sregex_iterator each(page.begin(), page.end(), field), end; each != end; ++each) {
+            if (std::regex_search(each->str(), command)) continue;
+            EXPECT_FALSE(run_by_a_field.contains((*each)[2])) << file << ": " << each->str();
+            fields++;
+        }
+    }
+    EXPECT_GT(fields, 200);
 }
 
 TEST(ShippedClientPages, EveryLineEndsAsTheClientExpects) {
