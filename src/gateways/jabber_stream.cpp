@@ -1,7 +1,7 @@
 #include "gateways/jabber_stream.h"
 
-#include <algorithm>
-#include <list>
+#include <deque>
+#include <unordered_map>
 #include <utility>
 
 #include "base/emsg.h"
@@ -12,6 +12,7 @@
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/chan_listen.h"
+#include "core/chan_loop.h"
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tcplib.h"
@@ -24,6 +25,9 @@ namespace {
 
 constexpr int standard_port = 5269;
 constexpr size_t key_length = 50;
+constexpr size_t piece_bytes = 4096;      // of a stream's input, in one pass of the loop
+constexpr size_t stranger_bytes = 65536;  // all that one who has proved nothing may leave with us
+constexpr size_t most_waiting_refusals = 1000;
 constexpr std::pair<const char*, const char*> required_namespaces[] = {
     {"xmlns", "jabber:server"},
     {"xmlns:db", "jabber:server:dialback"},
@@ -39,19 +43,29 @@ struct jabber_info {
     std::string dialback_key = {};
     bool header_sent = false;
     bool verified = false;
+
+    // Whether the peer's key is good, until there is a stream on which to ask his domain.
+    xml_element question = {};
+    time_t question_expiry = 0;  // 0: there is none
 };
 
 struct jabber_to_send {
     time_t expiry;
-    std::string host;
     xml_element stanza;
     size_t refusal_bytes;  // its size, if it is an error
 };
 
 jabber_handler stanza_handler = nullptr;
-std::vector<int> server_chans;                  // channel ids
-std::list<jabber_to_send> server_send_pending;  // oldest first
-size_t waiting_refusal_bytes = 0;               // of those, at the last pass, and of all that have joined them since
+
+// Channel ids. Peers choose how many streams, stanzas and domains there are, so nothing may go through all of them for
+// one element of theirs.
+text_map_nocase<int> our_streams;                    // by the domain that we called
+std::unordered_map<std::string, int> their_streams;  // by the stream id that we gave
+
+text_map_nocase<std::deque<jabber_to_send>> server_send_pending;  // by domain, oldest first
+struct {
+    size_t count, bytes;
+} waiting_refusals;  // of those, at the last pass, and of all that have joined them since
 int listener_id = 0;
 
 // ---- The streams
@@ -65,16 +79,15 @@ bool is_in_use(const chan& c) {
     return c.keep_alive && (c.is_open() || c.lookup_pending);
 }
 
-jabber_info* find_stream(std::string_view host, const std::function<bool(const jabber_info&)>& fits) {
-    for (const int id : server_chans) {
-        chan* c = chan_find(id);
-        if (c && is_in_use(*c) && equal_nocase(info_of(*c).remote_host, host) && fits(info_of(*c))) return &info_of(*c);
-    }
-    return nullptr;
+template <class streams>
+jabber_info* find_stream(const streams& where, std::string_view key) {
+    const auto found = where.find(typename streams::key_type(key));
+    chan* c = found == where.end() ? nullptr : chan_find(found->second);
+    return c && is_in_use(*c) ? &info_of(*c) : nullptr;
 }
 
 jabber_info* find_outgoing(std::string_view host) {
-    return find_stream(host, &jabber_info::outgoing);
+    return find_stream(our_streams, host);
 }
 
 std::string jabber_create_dialback_or_id_key() {
@@ -93,9 +106,18 @@ void trace(const jabber_info& stream, const char* direction, const xml_element& 
     cdmsg("%s", line.c_str());
 }
 
+// On a stream that the peer opened we only answer him, so he has no reason to leave much unread.
+bool has_room(const jabber_info& stream) {
+    return chan_out_size(*stream.channel) < stranger_bytes;
+}
+
+// Ends the stream when the peer does not take what he gets.
 bool jabber_send(const jabber_info& stream, const xml_element& element) {
     trace(stream, "out", element);
-    return chan_send(*stream.channel, xml_to_text(element));
+    if ((stream.outgoing || has_room(stream)) && chan_send(*stream.channel, xml_to_text(element))) return true;
+    imsg("Closing jabber stream %d: the peer does not read it\n", stream.channel->id);
+    if (is_in_use(*stream.channel)) chan_do_close(*stream.channel);
+    return false;
 }
 
 void send_header(jabber_info& stream) {
@@ -115,15 +137,28 @@ void jabber_error(const jabber_info& stream, const std::string& text) {
 
 void jabber_s_read(chan& c);
 
+void forget_stream(chan& c) {
+    const jabber_info& stream = info_of(c);
+    const auto ours = our_streams.find(stream.remote_host);
+    if (!stream.outgoing)
+        their_streams.erase(stream.stream_id);
+    else if (ours != our_streams.end() && ours->second == c.id)
+        our_streams.erase(ours);
+}
+
 jabber_info& add_stream(chan& c, bool outgoing, std::string_view host) {
     c.type = outgoing ? chan_type::jabber_server_incoming : chan_type::jabber_server_outgoing;
     c.on_read = jabber_s_read;
-    c.on_close = [](chan& closed) { std::erase(server_chans, closed.id); };
+    c.on_close = forget_stream;
     c.keep_alive = c.secret_input = c.secret_output = true;
-    c.protocol_state = jabber_info{&c, outgoing, xml_reader_new(chan_max_in_bytes()), std::string(host),
+    c.protocol_state = jabber_info{&c, outgoing, xml_reader_new(stranger_bytes), std::string(host),
                                    outgoing ? "" : jabber_create_dialback_or_id_key()};
-    server_chans.push_back(c.id);
-    return info_of(c);
+    jabber_info& stream = info_of(c);
+    if (outgoing)
+        our_streams[stream.remote_host] = c.id;
+    else
+        their_streams[stream.stream_id] = c.id;
+    return stream;
 }
 
 // Strangers and users can name a domain, but only the settings can name a port.
@@ -140,57 +175,98 @@ void jabber_server_connect(std::string_view host) {
 
 // ---- Stanzas that wait
 
-// A question about a peer's key cannot wait for our own proof: the peer may be waiting for the answer first.
 bool try_send(std::string_view host, const xml_element& stanza) {
     const jabber_info* stream = find_outgoing(host);
-    return stream && (stream->verified || stanza.name == "db:verify") && jabber_send(*stream, stanza);
+    return stream && stream->verified && jabber_send(*stream, stanza);
 }
 
 // A refusal holds all that it answers, and anybody with a domain can cause them and then take none.
-void send_or_queue(std::string_view host, xml_element stanza) {
-    if (try_send(host, stanza)) return;
-    const bool is_refusal = jabber_is_error(stanza);
-    if (is_refusal && waiting_refusal_bytes > chan_max_in_bytes())
-        return dmsg("Too many errors are waiting: dropping one to %s\n", std::string(host).c_str());
-    const size_t bytes = is_refusal ? xml_to_text(stanza).size() : 0;
-    waiting_refusal_bytes += bytes;
-    dmsg("send delayed to %s\n", std::string(host).c_str());
-    server_send_pending.push_back(
-        {time_now() + jabber_remote_server_timeout_s, std::string(host), std::move(stanza), bytes});
+bool is_one_too_many(std::string_view host) {
+    const jabber_info* stream = find_outgoing(host);
+    return (stream && !has_room(*stream)) || waiting_refusals.count >= most_waiting_refusals ||
+           waiting_refusals.bytes > chan_max_in_bytes();
 }
 
-void send_pending() {
-    server_send_pending.remove_if([](const jabber_to_send& each) { return try_send(each.host, each.stanza); });
+void send_or_queue(std::string_view host, xml_element stanza) {
+    const bool is_refusal = jabber_is_error(stanza);
+    if (is_refusal && is_one_too_many(host))
+        return dmsg("Too many errors are waiting: dropping one to %s\n", std::string(host).c_str());
+    if (try_send(host, stanza)) return;
+    const size_t refusal_bytes = is_refusal ? xml_to_text(stanza).size() : 0;
+    waiting_refusals.count += is_refusal;
+    waiting_refusals.bytes += refusal_bytes;
+    dmsg("send delayed to %s\n", std::string(host).c_str());
+    server_send_pending[std::string(host)].push_back(
+        {time_now() + jabber_remote_server_timeout_s, std::move(stanza), refusal_bytes});
+}
+
+void send_pending(std::string_view host) {
+    const auto waiting = server_send_pending.find(host);
+    if (waiting == server_send_pending.end()) return;
+    std::deque<jabber_to_send>& stanzas = waiting->second;
+    while (!stanzas.empty() && try_send(host, stanzas.front().stanza)) stanzas.pop_front();
+    if (stanzas.empty()) server_send_pending.erase(waiting);
 }
 
 bool is_stanza(const xml_element& element) {
     return element.name == "iq" || element.name == "message" || element.name == "presence";
 }
 
-void expire(jabber_to_send lost) {
-    imsg("*** expire jabber_to_send packet\n\n%s\n\n", jabber_masked(lost.stanza).c_str());
-    if (!is_stanza(lost.stanza) || jabber_is_error(lost.stanza)) return;  // so that no error is ever answered
-    stanza_handler(jabber_reply(std::move(lost.stanza), "error"), stanza_origin::unreached);
+void expire(xml_element stanza) {
+    imsg("*** expire jabber_to_send packet\n\n%s\n\n", jabber_masked(stanza).c_str());
+    if (jabber_is_error(stanza)) return;  // so that no error is ever answered
+    stanza_handler(jabber_reply(std::move(stanza), "error"), stanza_origin::unreached);
+}
+
+std::vector<xml_element> take_expired() {
+    std::vector<xml_element> lost;
+    for (auto& [host, stanzas] : server_send_pending)
+        for (; !stanzas.empty() && stanzas.front().expiry < time_now(); stanzas.pop_front())
+            lost.push_back(std::move(stanzas.front().stanza));
+    std::erase_if(server_send_pending, [](const auto& each) { return each.second.empty(); });
+    return lost;
 }
 
 void jabber_server_pending_connect() {
-    while (!server_send_pending.empty() && server_send_pending.front().expiry < time_now()) {
-        jabber_to_send lost = std::move(server_send_pending.front());
-        server_send_pending.pop_front();
-        expire(std::move(lost));
+    for (xml_element& stanza : take_expired()) expire(std::move(stanza));
+    waiting_refusals = {};
+    for (const auto& [host, stanzas] : server_send_pending) {
+        if (!find_outgoing(host)) jabber_server_connect(host);
+        for (const jabber_to_send& each : stanzas) {
+            waiting_refusals.count += each.refusal_bytes != 0;
+            waiting_refusals.bytes += each.refusal_bytes;
+        }
     }
-    text_map_nocase<bool> tried;
-    for (const jabber_to_send& each : server_send_pending)
-        if (tried.emplace(each.host, true).second && !find_outgoing(each.host)) jabber_server_connect(each.host);
-    send_pending();
-    waiting_refusal_bytes = 0;
-    for (const jabber_to_send& each : server_send_pending) waiting_refusal_bytes += each.refusal_bytes;
 }
 
 // ---- Dialback
 
+void set_verified(jabber_info& stream, bool verified) {
+    stream.verified = verified;
+    xml_reader_limit(*stream.reader, verified ? chan_max_in_bytes() : stranger_bytes);
+}
+
 xml_element dialback_answer(const char* name, const xml_element& question) {
     return {name, {{"to", xml_attribute(question, "from")}, {"from", xml_attribute(question, "to")}}};
+}
+
+// Asks the domain that a peer claims. That cannot wait for our own proof: the domain may be waiting for ours first.
+void ask(jabber_info& theirs) {
+    const jabber_info* ours = find_outgoing(theirs.remote_host);
+    if (ours && has_room(*ours) && jabber_send(*ours, theirs.question)) theirs.question_expiry = 0;
+}
+
+void ask_pending() {
+    for (const auto& [stream_id, chan_id] : their_streams) {
+        jabber_info* theirs = find_stream(their_streams, stream_id);
+        if (!theirs || theirs->question_expiry == 0) continue;
+        if (theirs->question_expiry < time_now()) {
+            theirs->question_expiry = 0;
+            continue;
+        }
+        if (!find_outgoing(theirs->remote_host)) jabber_server_connect(theirs->remote_host);
+        ask(*theirs);
+    }
 }
 
 void send_verdict(const jabber_info& stream, xml_element answer, bool valid) {
@@ -221,9 +297,9 @@ void on_our_result(jabber_info& stream, bool valid) {
         imsg("jabber:error: DB_RESULT INVALID (%s)\n", stream.remote_host.c_str());
         return chan_do_close(*stream.channel);
     }
-    if (!stream.outgoing) return;
-    stream.verified = true;
-    send_pending();  // at once, or later stanzas would overtake them
+    if (!stream.outgoing || stream.verified) return;
+    set_verified(stream, true);
+    send_pending(stream.remote_host);  // at once, or later stanzas would overtake them
 }
 
 void on_calling_header(jabber_info& stream, const xml_element& header) {
@@ -240,30 +316,27 @@ void on_result_request(jabber_info& stream, const xml_element& request) {
         return chan_do_close(*stream.channel);
     }
     if (request.text.empty()) return imsg("Empty db:result call\n");
-    stream.verified = false;
+    set_verified(stream, false);
     stream.remote_host.clear();
-    server_send_pending.remove_if([&](const jabber_to_send& each) {
-        return each.stanza.name == "db:verify" && xml_attribute(each.stanza, "id") == stream.stream_id;
-    });
+    stream.question_expiry = 0;
     // A key that was made for another server may be good, and would let that server pass for the gateway.
     if (!equal_nocase(xml_attribute(request, "to"), jabber_domain()))
         return send_verdict(stream, dialback_answer("db:result", request), false);
 
     stream.remote_host = xml_attribute(request, "from");
-    xml_element question = dialback_answer("db:verify", request);
-    xml_set(question, "id", stream.stream_id);
-    question.text = request.text;
-    send_or_queue(stream.remote_host, std::move(question));
+    stream.question = dialback_answer("db:verify", request);
+    xml_set(stream.question, "id", stream.stream_id);
+    stream.question.text = request.text;
+    stream.question_expiry = time_now() + jabber_remote_server_timeout_s;
+    ask(stream);
 }
 
 // The answer counts only from the domain itself, which is whom we reached by calling it.
 void on_verify_answer(const jabber_info& stream, const xml_element& answer, bool valid) {
     if (!stream.outgoing) return;
-    jabber_info* theirs = find_stream(stream.remote_host, [&](const jabber_info& each) {
-        return !each.outgoing && each.stream_id == xml_attribute(answer, "id");
-    });
-    if (!theirs) return;
-    theirs->verified = valid;
+    jabber_info* theirs = find_stream(their_streams, xml_attribute(answer, "id"));
+    if (!theirs || !equal_nocase(theirs->remote_host, stream.remote_host)) return;
+    set_verified(*theirs, valid);
     send_verdict(*theirs, dialback_answer("db:result", answer), valid);
 }
 
@@ -324,15 +397,18 @@ void jabber_s_packet(jabber_info& stream, xml_event event) {
         on_element(stream, std::move(event.element));
 }
 
+// A little in each pass, so that no peer can hold the loop.
 void jabber_s_read(chan& c) {
     kalto_set_cmd("jabber_s_read");
-    if (!chan_readin(c)) return;
+    if (c.input.empty() && !chan_readin(c)) return;
     jabber_info& stream = info_of(c);
-    xml_input input = is_in_use(c) ? xml_read(*stream.reader, c.input.view()) : xml_input();
-    c.input.clear();
+    const std::string piece(c.input.view().substr(0, piece_bytes));
+    c.input.drop(piece.size());
+    xml_input input = is_in_use(c) ? xml_read(*stream.reader, piece) : xml_input();
     for (xml_event& event : input.events)
         if (is_in_use(c)) jabber_s_packet(stream, std::move(event));
     if (input.error && is_in_use(c)) jabber_error(stream, input.error);
+    if (!c.input.empty()) chan_read_again(c);
 }
 
 // ---- The listener
@@ -370,13 +446,15 @@ void jabber_streams_init(jabber_handler handler) {
 
 void jabber_streams_idle() {
     jabber_server_pending_connect();
+    ask_pending();
     keep_listener();
 }
 
 void jabber_streams_free() {
-    server_chans.clear();
+    our_streams.clear();
+    their_streams.clear();
     server_send_pending.clear();
-    waiting_refusal_bytes = 0;
+    waiting_refusals = {};
     listener_id = 0;
 }
 

@@ -129,6 +129,10 @@ std::shared_ptr<xml_reader> xml_reader_new(size_t max_bytes) {
     return reader;
 }
 
+void xml_reader_limit(xml_reader& reader, size_t max_bytes) {
+    reader.max_bytes = max_bytes;
+}
+
 xml_input xml_read(xml_reader& reader, std::string_view bytes) {
     xml_input& input = reader.input;
     for (size_t at = 0; at < bytes.size() && !input.error; at += piece_bytes)

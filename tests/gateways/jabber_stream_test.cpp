@@ -118,6 +118,21 @@ TEST_F(JabberStream, RefusalsThatAPeerDoesNotTakeFillNoMemory) {
     }
     wait(16);
     EXPECT_EQ(count_of(dir.log("info"), "*** expire jabber_to_send packet"), 3);
+
+    configure("");
+    for (int n = 0; n < 1200; n++) theirs->send("<iq/>");
+    heard(*theirs);
+    wait(16);
+    EXPECT_EQ(count_of(dir.log("info"), "*** expire jabber_to_send packet"), 1003);
+}
+
+TEST_F(JabberStream, OneWhoReadsNoAnswersLosesHisStream) {
+    call();
+    std::string stanzas;
+    while (stanzas.size() < 10'000) stanzas += "<iq/>";
+    theirs->send(stanzas);
+    EXPECT_LT(receive_all(*theirs).size(), 100'000);
+    EXPECT_EQ(dir.log("error"), "");
 }
 
 TEST_F(JabberStream, ThePortFollowsItsSettingAndATakenOneIsLoggedOnce) {
