@@ -29,7 +29,7 @@ namespace {
 enum class friends_shown { all, present, absent };
 
 void set_links(const friend_entry& entry) {
-    const bool is_user = entry.uid != address_only_uid;
+    const bool is_user = entry.uid != outside_uid;
     const std::string who = str_format("&hid=%d&uid=%d&display=%s", entry.hid, entry.uid,
                                        ref_encode(is_user ? entry.display : entry.address).c_str());
     const bool can_send = user_can_use_instant_messages(cur.user.inf);
@@ -49,7 +49,7 @@ std::string shown_status(const friend_entry& entry) {
 
 void show_friend(const friend_entry& entry, int state) {
     const int seconds_ago =
-        entry.uid == address_only_uid ? online_ago_unknown : user_state_get_online_ago(entry.hid, entry.uid);
+        entry.uid == outside_uid ? online_ago_unknown : user_state_get_online_ago(entry.hid, entry.uid);
     tpl_set_int("friend_hid", entry.hid);
     tpl_set_int("friend_uid", entry.uid);
     tpl_set("friend_display", entry.display);
@@ -64,7 +64,7 @@ void show_friend(const friend_entry& entry, int state) {
     tpl_set_int("friend_contacted", entry.last_contacted);
     tpl_set_on("is_online", presence_is_there(state));
     const bool is_himself = entry.hid == cur.user.hid && entry.uid == cur.user.uid;
-    tpl_set_on("friend_can_talk", presence_is_there(state) && entry.uid != address_only_uid && !is_himself);
+    tpl_set_on("friend_can_talk", presence_is_there(state) && entry.uid != outside_uid && !is_himself);
     set_links(entry);
     tpl_show_cb();
 }

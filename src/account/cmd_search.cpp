@@ -197,7 +197,7 @@ void cmd_search_friends(chan&) {
         row.uid = entry.uid;
         row.display = entry.display;
         row.state = friend_state_get(user->uid, entry.hid, entry.uid, entry.address);
-        (entry.uid == address_only_uid ? row.email : row.user) = entry.address;
+        (entry.uid == outside_uid ? row.email : row.user) = entry.address;
         friends.push_back(std::move(row));
     }
     set_purpose(search_purpose());

@@ -75,7 +75,7 @@ std::optional<friend_entry> find_contact(const contact_fields& fields) {
         return entry_of(*user);
     const std::string address = lib_extract_email(typed);
     if (!is_contact_address(address)) return {};
-    return friend_temp_create2(host_id(), address_only_uid, display.empty() ? address : display, address);
+    return friend_temp_create2(host_id(), outside_uid, display.empty() ? address : display, address);
 }
 
 std::optional<friend_entry> find_within_reach(int owner, const contact_fields& fields) {
@@ -195,7 +195,7 @@ void rename(friend_entry& entry, const std::string& name) {
 // Only a contact who is no user has an address to change. The field "address" then has the old one.
 user_result change_names(friend_entry& entry, const contact_fields& fields) {
     if (const std::string address = fields.text("email");
-        entry.uid == address_only_uid && !address.empty() && address != entry.address) {
+        entry.uid == outside_uid && !address.empty() && address != entry.address) {
         if (!is_contact_address(address)) return {false, lang_stringf("%s is not an e-mail address", address.c_str())};
         entry.address = address;
         entry.subscribed = 0;

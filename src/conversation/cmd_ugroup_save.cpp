@@ -42,7 +42,7 @@ struct member_row {
 };
 
 bool names_a_member(const member_row& row) {
-    if (row.uid == umember_address_uid) return !row.display.empty();
+    if (row.uid == outside_uid) return !row.display.empty();
     return row.uid == umember_default_uid ? row.hid == host_id() : row.hid > 0 && row.uid > 0;
 }
 
@@ -61,7 +61,7 @@ std::optional<member_row> client_row(std::string_view value) {
 member_row numbered_row(int n) {
     member_row row{str_to_int(form_findi("c_hid", n)), str_to_int(form_findi("c_uid", n)), form_findi("c_display", n)};
     // The list of friends has a name and an address for one who is no user.
-    if (const std::string& address = form_findi("c_email", n); row.uid == umember_address_uid && !address.empty())
+    if (const std::string& address = form_findi("c_email", n); row.uid == outside_uid && !address.empty())
         row.display = address == row.display ? address : lib_format_email(row.display, address);
     for (const umember_field& field : umember_fields) {
         const std::string& value = form_findi(field.name, n);

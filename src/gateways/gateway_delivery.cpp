@@ -41,7 +41,7 @@ umessage_result gateway_deliver(int uid, const gateway_message& message) {
 
 std::string gateway_friend_name(int uid, std::string_view address) {
     const friend_list friends = user_friends_current(uid);
-    const friend_entry* known = user_list_find(friends, host_id(), address_only_uid, address);
+    const friend_entry* known = user_list_find(friends, host_id(), outside_uid, address);
     return known ? known->display : "";
 }
 
@@ -51,7 +51,7 @@ bool gateway_is_news(time_t connected_at) {
 
 void gateway_tell_contact_state(int uid, const std::string& address, int state, bool is_news) {
     imsg("tell user %d that [%s] is now in state %d\n", uid, address.c_str(), state);
-    loggedin_tell_one_who_has_friend(uid, host_id(), address_only_uid, address, state,
+    loggedin_tell_one_who_has_friend(uid, host_id(), outside_uid, address, state,
                                      is_news ? online_ago_loud : online_ago_quiet, "");
 }
 

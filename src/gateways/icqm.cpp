@@ -52,7 +52,7 @@ void load_contacts(icqm_user& user) {
     const friend_list* friends = user_friends_read2(user.uid);
     if (!friends) return;
     for (const friend_entry& each : *friends) {
-        const int number = each.uid == address_only_uid ? icqm_num_from_email(each.address) : 0;
+        const int number = each.uid == outside_uid ? icqm_num_from_email(each.address) : 0;
         const auto known = old.find(number);
         if (number) user.contacts[number] = {each.display, known == old.end() ? presence_unknown : known->second.state};
     }

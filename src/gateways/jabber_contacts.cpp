@@ -20,7 +20,7 @@ jabber_contact* jabber_find_contact(std::vector<jabber_contact>& contacts, std::
 
 // "" for a friend who is not behind that gateway.
 std::string contact_name(const transport_user& entry, const friend_entry& each) {
-    if (each.uid != address_only_uid) return "";
+    if (each.uid != outside_uid) return "";
     std::string name = lib_extract_email(each.address);
     return equal_nocase(jabber_suffix_of(name), entry.suffix) ? name : "";
 }

@@ -13,8 +13,7 @@
 #include <string_view>
 #include <vector>
 
-constexpr int broadcast_store_uid = -2;
-constexpr int outside_uid = -3;  // somebody who is known only by an address
+#include "base/special_ids.h"
 
 constexpr int umsg_version = 23;
 constexpr size_t umsg_max_attachments = 10;

@@ -12,6 +12,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/special_ids.h"
+
 // ---- Groups
 
 namespace ugroup_flag {
@@ -69,7 +71,6 @@ constexpr uint32_t with_flags(uint32_t flags, uint32_t which, bool on) {
 }
 
 constexpr int umember_default_uid = 0;  // his flags are those of strangers and newcomers; he receives nothing
-constexpr int umember_address_uid = -3;
 constexpr size_t umember_max_display = 99;
 constexpr size_t ugroup_max_members = 10'000;
 

@@ -44,7 +44,7 @@ const umember* same_in(const umember_list& list, const umember& member) {
 // ---- Friends
 
 friend_entry as_friend(const umember& member) {
-    if (member.uid != umember_address_uid)
+    if (member.uid != outside_uid)
         return friend_temp_create2(member.hid, member.uid, member.display, cmd_full_username(member.hid, member.uid));
     return friend_temp_create2(member.hid, member.uid, lib_extract_email_name(member.display),
                                lib_extract_email(member.display));

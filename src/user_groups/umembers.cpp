@@ -91,7 +91,7 @@ const umember* umember_list::find(int hid, int uid, std::string_view display) co
         const auto found = index.find(key);
         return found == index.end() ? nullptr : &members_[found->second];
     };
-    return uid == umember_address_uid ? in(by_address_, lib_extract_email(display)) : in(by_id_, std::pair(hid, uid));
+    return uid == outside_uid ? in(by_address_, lib_extract_email(display)) : in(by_id_, std::pair(hid, uid));
 }
 
 umember* umember_list::find(int hid, int uid, std::string_view display) {
@@ -99,7 +99,7 @@ umember* umember_list::find(int hid, int uid, std::string_view display) {
 }
 
 umember& umember_list::add(umember member) {
-    if (member.uid == umember_address_uid)
+    if (member.uid == outside_uid)
         by_address_.emplace(lib_extract_email(member.display), members_.size());
     else
         by_id_.emplace(std::pair(member.hid, member.uid), members_.size());

@@ -125,7 +125,7 @@ using user_ids = std::set<std::pair<int, int>>;
 user_ids users_in(const friend_list& list) {
     user_ids ids;
     for (const friend_entry& each : list)
-        if (each.uid != address_only_uid) ids.emplace(each.hid, each.uid);
+        if (each.uid != outside_uid) ids.emplace(each.hid, each.uid);
     return ids;
 }
 
@@ -160,7 +160,7 @@ void session_take_friends(int uid, friend_list list) {
 // ---- The list as it is shown
 
 bool is_long_absent(const friend_entry& entry, int64_t longest_s) {
-    if (entry.uid == address_only_uid || time_now() - entry.last_contacted <= longest_s) return false;
+    if (entry.uid == outside_uid || time_now() - entry.last_contacted <= longest_s) return false;
     return user_state_get(entry.hid, entry.uid) == presence_offline &&
            user_state_get_online_ago(entry.hid, entry.uid) > longest_s;
 }
@@ -195,7 +195,7 @@ friend_entry user_list2_create_entry(int hid, int ugid, uint32_t flags, std::str
 
 bool friend_is(const friend_entry& entry, int hid, int uid, std::string_view address) {
     if (entry.uid != uid) return false;
-    if (uid != address_only_uid) return entry.hid == hid;
+    if (uid != outside_uid) return entry.hid == hid;
     return equal_nocase(lib_extract_email(entry.address), lib_extract_email(address));
 }
 
@@ -345,13 +345,13 @@ bool user_friends_change_hid(int uid, int old_hid, int new_hid) {
 }
 
 int friend_state_get(int uid, int friend_hid, int friend_uid, std::string_view address) {
-    if (friend_uid == address_only_uid) return gateways_contact_state(uid, address);
+    if (friend_uid == outside_uid) return gateways_contact_state(uid, address);
     return user_state_get(friend_hid, friend_uid);
 }
 
 std::string cmd_friend_data_msg2(int hid, int uid, std::string_view display, std::string_view full_name,
                                  int client_version) {
-    const bool is_user = uid != address_only_uid;
+    const bool is_user = uid != outside_uid;
     std::string line = str_format("%d:%d:%s:%d:%d:%s", hid, uid, lib_string_encode(display).c_str(),
                                   is_user ? user_state_get(hid, uid) : presence_offline,
                                   is_user ? user_state_get_online_ago(hid, uid) : online_ago_unknown,

@@ -22,7 +22,7 @@ constexpr uint32_t friend_renamed = 4;  // the owner chose the display name, whi
 
 struct friend_entry {
     int hid = 0;
-    int uid = 0;  // address_only_uid for a contact who is no user; the group's id in a list of user groups
+    int uid = 0;  // outside_uid for a contact who is no user; the group's id in a list of user groups
     std::string display;
     std::string address;  // of a user, his full user name
     uint32_t flags = 0;

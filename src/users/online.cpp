@@ -181,7 +181,7 @@ void user_state_get_and_tell(int hid, int uid) {
 
 void local_online_add_interest(int local_uid, int hid, int uid) {
     dmsg("local_online_add_interest(%d,%d,%d)\n", local_uid, hid, uid);
-    if (uid != address_only_uid) local_interests.add(local_uid, hid, uid);
+    if (uid != outside_uid) local_interests.add(local_uid, hid, uid);
 }
 
 void local_online_del_interest(int local_uid, int hid, int uid) {

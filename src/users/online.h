@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/special_ids.h"
 #include "users/uinfo.h"
 
 // The numbers stand in users.dat, and go to clients and other servers.
@@ -23,7 +24,6 @@ constexpr bool presence_is_there(int state) {
 }
 
 constexpr int online_ago_unknown = -1;
-constexpr int address_only_uid = -3;  // of a contact who is no user: nobody watches him here
 
 // ---- Asking
 

@@ -33,7 +33,7 @@ void for_each_not_offline(int hid, const std::function<void(Uinf&)>& visit) {
 }
 
 bool asks_master_about(int hid, int uid) {
-    return kalto_isslave() && hid != host_id() && uid != address_only_uid;
+    return kalto_isslave() && hid != host_id() && uid != outside_uid;
 }
 
 // A copy, because a change of one entry may remove another.

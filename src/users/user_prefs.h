@@ -15,7 +15,7 @@
 #include <string>
 #include <string_view>
 
-constexpr int site_defaults_uid = -4;
+#include "base/special_ids.h"
 
 // ---- One value
 

@@ -9,10 +9,10 @@
 #include <string_view>
 #include <vector>
 
+#include "base/special_ids.h"
+
 struct chan;
 struct Uinf;
-
-constexpr int console_uid = -3;  // the user of the administrator's console
 
 struct request_user {
     Uinf* inf = nullptr;  // stays the user table's; null without a session

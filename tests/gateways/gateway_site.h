@@ -45,10 +45,10 @@ protected:
     }
 
     static void befriend(const std::string& display, const std::string& address) {
-        ASSERT_TRUE(user_friends_add(bob, 1, address_only_uid, display, address));
+        ASSERT_TRUE(user_friends_add(bob, 1, outside_uid, display, address));
     }
     static void set_state(int state) { user_state_set(1, bob, state); }
-    static int state_of(std::string_view address) { return friend_state_get(bob, 1, address_only_uid, address); }
+    static int state_of(std::string_view address) { return friend_state_get(bob, 1, outside_uid, address); }
     static std::string notices() { return std::exchange(user_find_online(bob)->popup, ""); }
 
     // What bob has been sent since the last call: "sender: text".

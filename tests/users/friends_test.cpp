@@ -24,8 +24,8 @@ TEST_F(FriendLists, EveryFieldSurvivesAChangeAndABrokenLineIsSkipped) {
     write_file(friends_dat, "100\n1|2|0\n" + kept + "1|4|0|0|0|0|0|0|Gone|\n");
     EXPECT_TRUE(user_friends_del(1, 1, 4));
     EXPECT_EQ(read_file(friends_dat), "100\n" + kept);
-    EXPECT_TRUE(user_is_friend(1, 2, 5, "") && user_is_friend(1, 0, address_only_uid, "D@x.example"));
-    EXPECT_FALSE(user_is_friend(1, 1, 5, "") || user_is_friend(1, 1, address_only_uid, "e@x.example"));
+    EXPECT_TRUE(user_is_friend(1, 2, 5, "") && user_is_friend(1, 0, outside_uid, "D@x.example"));
+    EXPECT_FALSE(user_is_friend(1, 1, 5, "") || user_is_friend(1, 1, outside_uid, "e@x.example"));
 
     EXPECT_TRUE(user_friends_change_hid(1, 2, 9));
     EXPECT_TRUE(user_is_friend(1, 9, 5, ""));
@@ -55,12 +55,12 @@ TEST_F(FriendLists, TheLongAbsentAreHiddenUntilTheyComeBackOrAreWrittenTo) {
 }
 
 TEST_F(FriendLists, NobodyIsIgnoredWhileTheSiteForbidsIt) {
-    ASSERT_TRUE(user_ignore_change(
-        1, [](friend_list& list) { friends_list_add(list, 1, address_only_uid, "", "s@x.example"); }));
-    EXPECT_TRUE(user_is_ignoring(1, 1, address_only_uid, "\"Spam\" <S@x.example>"));
+    ASSERT_TRUE(
+        user_ignore_change(1, [](friend_list& list) { friends_list_add(list, 1, outside_uid, "", "s@x.example"); }));
+    EXPECT_TRUE(user_is_ignoring(1, 1, outside_uid, "\"Spam\" <S@x.example>"));
     EXPECT_FALSE(user_is_ignoring(1, 1, 2, "s@x.example"));
     set("ignore_users_enabled false");
-    EXPECT_FALSE(user_is_ignoring(1, 1, address_only_uid, "s@x.example"));
+    EXPECT_FALSE(user_is_ignoring(1, 1, outside_uid, "s@x.example"));
 }
 
 TEST_F(FriendLists, ANewUserGroupComesFirstAndAKnownOneKeepsItsPlace) {

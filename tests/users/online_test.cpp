@@ -97,7 +97,7 @@ TEST_F(Presence, WatchersAreToldOfChangesOnly) {
 TEST_F(Presence, AnInterestIsHeldOnce) {
     for (int twice = 0; twice < 2; twice++) {
         local_online_add_interest(5, 1, 2);
-        local_online_add_interest(5, 1, address_only_uid);
+        local_online_add_interest(5, 1, outside_uid);
         EXPECT_TRUE(online_tellme(8, 1, 2, true));
     }
     local_online_add_interest(6, 1, 2);
@@ -105,7 +105,7 @@ TEST_F(Presence, AnInterestIsHeldOnce) {
     local_online_del_interest(5, 1, 2);
     local_online_del_interest(9, 1, 2);
     EXPECT_EQ(local_online_get_interested(1, 2), std::vector{6});
-    EXPECT_TRUE(local_online_get_interested(1, address_only_uid).empty());
+    EXPECT_TRUE(local_online_get_interested(1, outside_uid).empty());
 
     EXPECT_EQ(online_servers_interested(1, 2), std::vector{8});
     EXPECT_FALSE(online_tellme(8, 1, 2, false));
