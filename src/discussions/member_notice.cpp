@@ -1,5 +1,6 @@
 #include "discussions/member_notice.h"
 
+#include <algorithm>
 #include <deque>
 #include <functional>
 #include <utility>
@@ -13,6 +14,7 @@
 #include "base/safe.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "core/kalto_alert.h"
 #include "discussions/group_find.h"
 #include "discussions/group_index.h"
 #include "discussions/ifile.h"
@@ -162,12 +164,19 @@ int64_t include_limit(const gdat& group) {
     return linkable ? limit : std::max(limit, unlinkable_include_bytes);
 }
 
-std::string article_mail(const gdat& group, const idx_item& item, std::string_view text, const std::string& note) {
+std::string article_mail(const gdat& group, const idx_item& item, std::string_view text, const std::string& note,
+                         int64_t files_limit) {
     const std::string body = article_body(group, item, text, note, road::mail) + smtp_send_footer();
     const std::string head = member_get_email_headers(group, item.from_hid, item.from_uid, item.subject, item.from) +
                              thread_headers(group.gid, item);
-    return nntp_add_mime_attachment(group.gid, item, head + "\n" + body,
-                                    {.limit = include_limit(group), .for_sending = true});
+    return nntp_add_mime_attachment(group.gid, item, head + "\n" + body, {.limit = files_limit, .for_sending = true});
+}
+
+// Each copy is written into the queue whole, so files for many members could fill the disk. As much must stay free as
+// they take.
+bool has_room_for_copies(const notice& n) {
+    const auto copies = std::ranges::count(n.to, road::mail, &addressee::by);
+    return kalto_disk_space_ok_to_add(2 * copies * std::ssize(n.mail));
 }
 
 umessage_parameters group_message(const gdat& group, int n, int from_hid, int from_uid) {
@@ -271,7 +280,10 @@ bool member_email(int gid, int n, const notice_options& options) {
     }
     const lang_scope site_language(0);  // one text for all, whatever the poster speaks
     if (any_by(article, road::instant_message)) article.message = article_message(*group, *item, *text, options.note);
-    if (any_by(article, road::mail)) article.mail = article_mail(*group, *item, *text, options.note);
+    if (any_by(article, road::mail)) {
+        article.mail = article_mail(*group, *item, *text, options.note, include_limit(*group));
+        if (!has_room_for_copies(article)) article.mail = article_mail(*group, *item, *text, options.note, 0);
+    }
     send(std::move(article));
     return true;
 }

@@ -23,12 +23,13 @@ namespace {
 
 constexpr int smtp_port = 25;
 constexpr int retry_wait_s = 10, failed_connect_wait_s = 60, no_relay_wait_s = 600;
-constexpr int step_back_after_s = 3600, give_up_after_s = 5 * 24 * 3600;
+constexpr int lost_connections_end_s = 3600, give_up_after_s = 5 * 24 * 3600;
+constexpr int most_refusals_in_a_row = 20;  // then the relay itself may be in trouble, and gets a rest
 constexpr size_t max_credential_chars = 100;
 constexpr size_t piece_bytes = 65536;  // of a mail's text, in one pass of the loop
 
 // What the relay's next reply answers. From `mail` to `text` it is about the record in hand.
-enum class step { greeting, helo, auth, mail, rcpt, data, transmitting, text, rset, quit };
+enum class step { greeting, ehlo, helo, auth, mail, rcpt, data, transmitting, text, rset, quit };
 
 struct conversation {
     int chan_id;
@@ -36,10 +37,11 @@ struct conversation {
     queued_mail mail;
     step at = step::greeting;
     std::optional<record_reader> record;  // from DATA on
+    int refusals_in_a_row = 0;            // for now, not for good
 };
 
 std::optional<conversation> smtp;
-time_t first_refused = 0;  // of the record at the head of the queue
+time_t first_lost = 0;  // the first connection that broke over the record at the head of the queue
 
 void hang_up() {
     chan* c = chan_find(smtp->chan_id);
@@ -54,13 +56,19 @@ void end_with_error() {
 
 // ---- What becomes of a record
 
-void finish_record(chan& c, int64_t end) {
-    email_write_upto(end);
-    first_refused = 0;
+// The record in hand has left the head of the queue.
+void go_on_with_next(chan& c) {
+    first_lost = 0;
     smtp->record.reset();
     if (smtp->at == step::transmitting || !c.is_open()) return hang_up();  // RSET would be taken for text
     e_printf(c, "RSET\r\n");
     smtp->at = step::rset;
+}
+
+void finish_record(chan& c, int64_t end) {
+    email_write_upto(end);
+    smtp->refusals_in_a_row = 0;
+    go_on_with_next(c);
 }
 
 void refused_for_good(chan& c, const std::string& reply) {
@@ -73,21 +81,30 @@ void refused_for_good(chan& c, const std::string& reply) {
     finish_record(c, *end);
 }
 
+// The others must not wait for one whose mailbox is full.
 void refused_for_now(chan& c, const std::string& reply) {
-    const time_t now = time_now();
-    if (first_refused == 0) first_refused = smtp->mail.refused_since != 0 ? smtp->mail.refused_since : now;
-    if (now - first_refused >= give_up_after_s) return refused_for_good(c, reply);
-    if (now - first_refused < step_back_after_s || !email_step_back(smtp->mail, first_refused)) return end_with_error();
+    const time_t now = time_now(), since = smtp->mail.refused_since != 0 ? smtp->mail.refused_since : now;
+    if (now - since >= give_up_after_s) return refused_for_good(c, reply);
+    if (!email_step_back(smtp->mail, since)) return end_with_error();
+    imsg("Email to %s will be tried again later\n", smtp->mail.recipient.c_str());
+    if (++smtp->refusals_in_a_row >= most_refusals_in_a_row) return end_with_error();
+    go_on_with_next(c);
+}
 
-    imsg("Email to %s now waits until all others have gone\n", smtp->mail.recipient.c_str());
-    first_refused = 0;
-    email_clear_wait();
-    hang_up();
+// That may have nothing to do with the record. But a relay that always hangs up on it refuses it as surely as one that
+// says so.
+void connection_lost(chan& c, const std::string& reason) {
+    const time_t now = time_now();
+    if (first_lost == 0) first_lost = now;
+    if (now - first_lost < lost_connections_end_s) return end_with_error();
+    refused_for_now(c, reason);
 }
 
 void refused(chan& c, const std::string& reply) {
-    // Before the text has ended, only a plain no is final.
-    if (reply.starts_with('4') || (smtp->at == step::transmitting && !reply.starts_with('5')))
+    const bool is_final = reply.starts_with('5') || smtp->at != step::transmitting;
+    if (reply.starts_with("421") || (!is_final && !reply.starts_with('4')))
+        connection_lost(c, reply);  // the relay is closing down, or has answered too early
+    else if (reply.starts_with('4'))
         refused_for_now(c, reply);
     else
         refused_for_good(c, reply);
@@ -132,13 +149,24 @@ void send_piece(chan& c) {
 
 // ---- The replies. Only their first digit counts.
 
-void on_greeting(chan& c) {
+bool has_credentials() {
+    return ini_def(setting::smtp_user) && ini_def(setting::smtp_pass);
+}
+
+void say_helo(chan& c) {
     e_printf(c, "HELO %s\r\n", lib_host_name().c_str());
     smtp->at = step::helo;
 }
 
+// Many relays take a login only after EHLO, with which they offer it.
+void on_greeting(chan& c) {
+    if (!has_credentials()) return say_helo(c);
+    e_printf(c, "EHLO %s\r\n", lib_host_name().c_str());
+    smtp->at = step::ehlo;
+}
+
 void on_helo(chan& c) {
-    if (ini_def(setting::smtp_user) && ini_def(setting::smtp_pass))
+    if (has_credentials())
         send_credentials(c);
     else
         start_mail(c);
@@ -184,16 +212,16 @@ struct good_reply {
 };
 
 constexpr good_reply good_replies[] = {
-    {step::greeting, '2', on_greeting},    {step::helo, '2', on_helo},
-    {step::auth, '2', start_mail},         {step::mail, '2', on_sender_taken},
-    {step::rcpt, '2', on_recipient_taken}, {step::data, '3', on_go_ahead},
-    {step::text, '2', on_text_taken},      {step::rset, '2', on_reset},
+    {step::greeting, '2', on_greeting}, {step::ehlo, '2', on_helo},         {step::helo, '2', on_helo},
+    {step::auth, '2', start_mail},      {step::mail, '2', on_sender_taken}, {step::rcpt, '2', on_recipient_taken},
+    {step::data, '3', on_go_ahead},     {step::text, '2', on_text_taken},   {step::rset, '2', on_reset},
 };
 
 void on_bad_reply(chan& c, const std::string& reply) {
     const char* said = reply.c_str();
     switch (smtp->at) {
     case step::greeting: emsg("email welcome bad (%s)\n", said); return end_with_error();
+    case step::ehlo: return say_helo(c);
     case step::helo: emsg("email helo bad (%s)\n", said); return end_with_error();
     case step::auth:
         emsg("Outgoing email authentication failed. Fix the smtp_user and smtp_pass settings. (%s)\n", said);
@@ -229,12 +257,11 @@ void email_read(chan& c) {
     if (chan_readin(c)) chan_lines(c, email_read_line);
 }
 
-// A relay that always hangs up on one mail refuses it as surely as one that says so.
 void email_close(chan& c) {
     if (smtp->at >= step::mail && smtp->at <= step::text) {
         const std::string reason = "The connection to the mail server was lost";
         wmsg("Email send failed (%s)\n", reason.c_str());
-        return refused_for_now(c, reason);
+        return connection_lost(c, reason);
     }
     if (c.connect_failed) {
         wmsg("Could not connect to mail server (%s)\n", smtp->relay.c_str());
@@ -272,7 +299,7 @@ void email_idle() {
     }
     std::optional<queued_mail> first = email_getone();
     if (!first) {
-        first_refused = 0;
+        first_lost = 0;
         return;
     }
     email_wait(retry_wait_s);
@@ -283,4 +310,5 @@ void email_idle() {
 void email_recheck_ini_vals() {
     if (smtp && smtp->relay != ini_smtp_host()) hang_up();
     email_clear_wait();
+    email_take_up_later_records_now();
 }

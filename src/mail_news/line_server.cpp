@@ -17,6 +17,7 @@
 namespace {
 
 constexpr size_t waiting_output_bytes = 65536;
+constexpr size_t least_input_bytes = 2000;
 constexpr size_t max_reply_bytes = 500;  // both protocols allow 512 with code and line end
 
 bool has_free_session(line_service& service) {
@@ -73,6 +74,15 @@ chan& line_listener(line_service& service, int port) {
     chan& listener = *chan_new_listener(chan_class::always, port, accept_connections);
     listener.protocol_state = &service;
     return listener;
+}
+
+bool line_read(chan& c) {
+    if (c.input.size() < std::max(chan_max_in_bytes(), least_input_bytes)) return chan_readin(c);
+    wmsg("Ending a conversation with a line of more than %s\n", lib_bytes_string(c.input.size()).c_str());
+    line_reply(c, 500, lang_get("Line too long"));
+    c.keep_alive = false;
+    c.input.drop(c.input.size());
+    return false;
 }
 
 void line_serve(chan& c, bool (*handler)(chan&, const std::string& line)) {

@@ -24,6 +24,10 @@ struct line_service {
 // A listener for that port, without a socket yet. It stays until it is given to chan_free.
 chan& line_listener(line_service& service, int port);
 
+// Reads what has come. False when there is nothing more to do: a line without an end has filled all the room that there
+// is for input, and ends the conversation.
+bool line_read(chan& c);
+
 // Hands over the lines that have come. It stops while much output is waiting, while the channel waits for an answer
 // from elsewhere, after the last reply (keep_alive is off), and when the handler says false: so call it again from the
 // drained callback.

@@ -138,7 +138,7 @@ void nntp_go_on(chan& c) {
 
 void nntp_read(chan& c) {
     kalto_set_cmd("nntp_read");
-    if (chan_readin(c)) nntp_go_on(c);
+    if (line_read(c)) nntp_go_on(c);
 }
 
 void nntp_begin(chan& c) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "base/emsg.h"
 #include "base/lib_misc.h"
@@ -49,14 +50,15 @@ void smtp_ehlo(chan& c, const std::string& name) {
 void smtp_mail(chan& c, const std::string& argument) {
     const text_halves halves = str_cut(argument, ':');
     if (!halves.found) return line_reply(c, 501, lang_get("Invalid syntax"));
-    session_of(c).envelope.sender = halves.after;
+    session_of(c).envelope = {.sender = std::string(halves.after)};
     line_reply(c, 250, "Command mail OK");
 }
 
 void smtp_rcpt(chan& c, const std::string& argument) {
     std::vector<smtp_recipient>& recipients = session_of(c).envelope.recipients;
+    // 452 makes the sender bring the mail once more, for the others.
     if (recipients.size() >= most_recipients)
-        return line_reply(c, 501, lang_stringf("Message can only have up to %d recipients", int{most_recipients}));
+        return line_reply(c, 452, lang_stringf("Message can only have up to %d recipients", int{most_recipients}));
     const size_t colon_at = argument.find(":<");
     if (colon_at == argument.npos) return line_reply(c, 501, lang_get("Invalid syntax"));
     const smtp_recipient found = smtp_find_recipient(std::string_view(argument).substr(colon_at + 2));
@@ -156,7 +158,7 @@ void smtp_go_on(chan& c) {
 
 void smtp_read(chan& c) {
     kalto_set_cmd("smtp_read");
-    if (chan_readin(c)) smtp_go_on(c);
+    if (line_read(c)) smtp_go_on(c);
 }
 
 void smtp_begin(chan& c) {
@@ -178,14 +180,16 @@ int listener_id = 0;
 }  // namespace
 
 void smtp_idle() {
-    if (!ini_smtp_listen() || chan_find(listener_id)) return;
+    if (!ini_smtp_listen()) return;
     const int port = ini_smtp_port();
-    chan& listener = line_listener(service, port);
-    listener_id = listener.id;
+    if (!chan_find(listener_id)) listener_id = line_listener(service, port).id;
+    chan& listener = *chan_find(listener_id);
+    if (listener.fd >= 0) return;
+    const bool tried_before = std::exchange(listener.listen_tried, true);
     if (port > 0 && chan_open_listener(listener))
         imsg("We are now listening on port %d for email\n", port);
-    else
-        emsg("Could not listen on port %d %s", port, port > 0 ? tcperror() : "(set smtp_port)");
+    else if (!tried_before)
+        emsg("Could not listen on port %d %s\n", port, port > 0 ? tcperror() : "(set smtp_port)");
 }
 
 void smtp_recheck_ini_vals() {

@@ -9,6 +9,7 @@
 #include "base/lib_date.h"
 #include "base/lib_file.h"
 #include "base/lib_mail.h"
+#include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
@@ -26,7 +27,7 @@ constexpr const char *queue_name = "email.que", *progress_name = "email.upto", *
 constexpr mode_t queue_mode = 0600;   // it holds private texts, and passwords
 constexpr size_t write_bytes = 8192;  // few enough for one call of the log
 constexpr size_t max_envelope_chars = 200;
-constexpr int later_retry_s = 600;
+constexpr time_t shortest_rest_s = 10, longest_rest_s = 600;  // of the records that have stepped back
 
 // What the sender needs to know of a record. These lines are never transmitted.
 constexpr std::string_view no_bounces_line = "X-Parlevo-Give-Bounces: false";
@@ -51,6 +52,11 @@ bool is_continuation(std::string_view line) {
 // Older producers end lines with CR CR LF.
 std::string_view without_line_end(std::string_view line) {
     return str_trim_right(line, "\r\n");
+}
+
+// Providers refuse mail without one, and a relay need not add it.
+std::string new_message_id() {
+    return str_format("<%ld.%s@%s>", time_now(), lib_pass_new2(12).c_str(), lib_host_name().c_str());
 }
 
 void forget_progress() {
@@ -143,8 +149,10 @@ private:
         if (in_header_ && without_line_end(line).empty()) {
             in_header_ = false;
             if (!has_date_) out_.write("Date: " + lib_email_date() + "\n");
+            if (!has_id_) out_.write("Message-ID: " + new_message_id() + "\n");
         }
         has_date_ |= in_header_ && lib_stri_begins_with(line, "date:");
+        has_id_ |= in_header_ && lib_stri_begins_with(line, "message-id:");
         note_first(line, "from:", from_);
         note_first(line, "to:", to_);
 
@@ -175,7 +183,7 @@ private:
     record_appender out_;
     std::string line_;  // what has come of the next one
     std::optional<std::string> from_, to_;
-    bool in_header_ = true, has_date_ = false, has_own_lines_ = false, line_open_ = false;
+    bool in_header_ = true, has_date_ = false, has_id_ = false, has_own_lines_ = false, line_open_ = false;
     bool dropping_ = false;  // a header that only we may write
 };
 
@@ -316,9 +324,10 @@ int64_t email_get_upto() {
 }
 
 // They wait in a file of their own. At the end of the queue they would keep it from ever being removed, and every
-// further step back would make it longer.
+// further step back would make it longer. All rest as long as the first of them has been refused.
 bool email_step_back(const queued_mail& mail, time_t refused_since) {
     record_appender out(later_name, false);
+    const bool is_first = out.is_first();
     if (mail.refused_since == 0) out.write(std::string(refused_prefix) + std::to_string(refused_since) + "\n");
     for (line_reader lines(file_work(queue_name), mail.offset); const auto line = lines.next();) {
         out.write(*line);
@@ -326,10 +335,15 @@ bool email_step_back(const queued_mail& mail, time_t refused_since) {
         if (*line != ".") continue;
         if (!out.commit()) break;
         email_write_upto(lines.line_end());
-        later_retry_at = time_now() + later_retry_s;
+        const time_t now = time_now();
+        if (is_first) later_retry_at = now + std::clamp(now - refused_since, shortest_rest_s, longest_rest_s);
         return true;
     }
     return false;
+}
+
+void email_take_up_later_records_now() {
+    later_retry_at = 0;
 }
 
 void email_wait(int seconds) {

@@ -41,8 +41,10 @@ std::optional<int64_t> email_eat_message(const queued_mail& mail);  // where its
 void email_write_upto(int64_t offset);  // what lies before has been handled, and is not seen again
 int64_t email_get_upto();
 
-// Moves the record behind all others, to be tried again when they have gone. False when it has to stay.
+// Moves the record behind all others, to be tried again when they have gone and it has rested. False when it has to
+// stay.
 bool email_step_back(const queued_mail& mail, time_t refused_since);
+void email_take_up_later_records_now();  // they need not rest
 
 // A server that was killed while it appended has left a record without an end, which would swallow the next one.
 // Also for the queue of articles, whose records end in the same way.

@@ -43,8 +43,7 @@ TEST(MailIn, TheConversationGoesAsSendersExpect) {
                           {"DATA", "354 Command DATA Start mail input; end with <CRLF>.<CRLF>"},
                           {".", "582 Posting failed - no recipient"}});
     EXPECT_HAS(talk.say("RCPT TO:<usergroup_1@x>"), "501 Incoming email to user groups is disabled");
-    EXPECT_EQ(talk.mail("s@x", lines(11, "bob"), ""), "501 Message can only have up to 10 recipients");
-    talk.say("RSET");
+    EXPECT_EQ(talk.mail("s@x", lines(11, "bob"), ""), "452 Message can only have up to 10 recipients");
 
     const std::string long_line(6000, 'x');
     EXPECT_EQ(talk.mail("s@x", {"bob"}, letter("", "..\n" + long_line + "\nend")), delivered);
@@ -84,6 +83,22 @@ TEST(MailIn, ConnectionsThatHaveEndedLeaveRoomAtOnce) {
     mail_site site("max_chans 30\n");
     ASSERT_TRUE(site.start());
     for (int i = 0; i < 200; i++) ASSERT_EQ(site.smtp().say("QUIT"), "221 Command QUIT closing channel") << i;
+}
+
+TEST(MailIn, APortThatIsTakenIsTriedAgainAndALineWithoutAnEndIsRefused) {
+    mail_site site("max_tcp_data_size 100000\n");
+    {
+        const listener other(site.smtp_port);
+        ASSERT_TRUE(site.start());
+        ASSERT_TRUE(site.server.wait_for("log/error.log", "Could not listen on port"));
+    }
+    ASSERT_TRUE(eventually([&] { return bool(connection::to(site.smtp_port)); }));
+    EXPECT_EQ(count_of(site.server.read("log/error.log"), "Could not listen on port"), 1);
+    for (const bool is_mail : {true, false}) {
+        line_talk talk = is_mail ? site.smtp() : site.reader();
+        talk.peer.send(std::string(200'000, 'x'));
+        EXPECT_EQ(talk.hear(), "500 Line too long");
+    }
 }
 
 TEST(MailIn, HeadersBecomeTheFieldsOfTheMessage) {
@@ -285,6 +300,23 @@ TEST(MailIn, AModeratorAcceptsByAnsweringWithTheCode) {
         EXPECT_EQ(site.fetch("LISTGROUP"), "1\n");
     }
     EXPECT_EQ(codes.size(), 2u);
+}
+
+TEST(MailIn, FilesForMoreMembersThanTheDiskHasRoomForBecomeLinks) {
+    mail_site site("min_free_disk_space 1 MB\nmax_file_size 2 MB\nsmtp_include_attachments 5 MB\n", 60'000);
+    if (!site.server.disk().mounted()) GTEST_SKIP() << "This machine allows no mounts";
+    write_groups(site.server.dir(), {news_group(1, "few Few"), news_group(2, "many Many")});
+    std::vector<member_struct> members;
+    for (int n = 1; n <= 20; n++)
+        members.push_back({.hid = 0, .uid = -n, .email = "m" + std::to_string(n) + "@x", .sendmail = true});
+    write_members(site.server.dir(), 2, members);
+    write_members(site.server.dir(), 1, {members[0]});
+    ASSERT_TRUE(site.start());
+    const std::string mail = letter(with_files_header, with_files("text", {std::string(1'000'000, 'f')}));
+    ASSERT_EQ(site.smtp().mail("s@x", {"few", "many"}, mail), delivered);
+    EXPECT_GT(site.relay.wait_for("[Few]").text.size(), 1'300'000u);
+    ASSERT_TRUE(site.relay.wait_for("<m20@x>"));
+    EXPECT_HAS(site.relay.wait_for("[Many]").text, "Attachment: http://");
 }
 
 TEST(MailIn, AFullDiskMeansTryLater) {

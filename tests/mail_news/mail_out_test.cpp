@@ -71,19 +71,20 @@ TEST_F(MailOut, AllRecordsGoInOneConversationAndARefusedOneIsDropped) {
     EXPECT_EQ(count_of(server.read("log/email_out.log"), "Sent email to"), 2);
 }
 
-TEST_F(MailOut, ATemporaryRefusalEndsTheConnectionAndIsTriedAgainAfterTenSeconds) {
-    const std::string records = record("a@x.test", "b@y.test") + record("a@x.test", "c@y.test");
-    server.write(queue_file, records);
+TEST_F(MailOut, ATemporaryRefusalHoldsUpNobodyElseAndIsTriedAgainAfterTenSeconds) {
+    const std::string first = record("a@x.test", "b@y.test");
+    server.write(queue_file, first + record("a@x.test", "c@y.test"));
     relay.answer("RCPT", "450 later");
     ASSERT_TRUE(server.start());
-    ASSERT_TRUE(relay.wait_for_command("RCPT TO:<b@y.test>"));
-    const auto refused = std::chrono::steady_clock::now();
-    EXPECT_EQ(server.read(queue_file), records);
-
     ASSERT_TRUE(relay.wait_for("<c@y.test>"));
+    const auto refused = std::chrono::steady_clock::now();
+    EXPECT_EQ(count_of(server.read(later_file), first), 1);
+
+    const relayed_mail mail = relay.wait_for("<b@y.test>");
     EXPECT_GT(std::chrono::steady_clock::now() - refused, 7s);
-    EXPECT_EQ(relay.commands().at(4), "(connect)");
-    EXPECT_EQ(relay.mails().front().to, "<b@y.test>");
+    EXPECT_EQ(mail.header("X-Parlevo-Refused-Since"), "");
+    EXPECT_TRUE(drained() && !server.exists(later_file));
+    EXPECT_EQ(relay.mails().size(), 2u);
 }
 
 // A reload ends the wait after each failure.
@@ -95,7 +96,7 @@ TEST_F(MailOut, NoOtherFailureLosesAMailAndNoSecretIsLogged) {
         const char *command, *reply, *logged;
     } failures[] = {
         {"(connect)", "554 go away", "email welcome bad (554 go away)"},
-        {"HELO", "501 who", "email helo bad (501 who)"},
+        {"EHLO", "502 what", "email helo bad (501 who)"},
         {"auth", "535 wrong", "Fix the smtp_user and smtp_pass settings. (535 wrong)"},
         {"MAIL", "451 busy", "Email, cannot send from this user (<a@x.test>) (451 busy)"},
         {"DATA", "554 no", "email data bad (554 no)"},
@@ -103,16 +104,18 @@ TEST_F(MailOut, NoOtherFailureLosesAMailAndNoSecretIsLogged) {
         {".", "", "The connection to the mail server was lost"},
         {"RSET", "500 what", "email sent data as rset response (500 what)"},
     };
+    relay.answer("HELO", "501 who");
     for (const auto& failure : failures) relay.answer(failure.command, failure.reply);
     ASSERT_TRUE(server.start());
     for (const auto& failure : failures) {
         ASSERT_TRUE(server.wait_for("log/info.log", failure.logged)) << failure.logged;
         ASSERT_TRUE(server.reload());
     }
-    ASSERT_TRUE(relay.wait_for_command("QUIT"));
-    ASSERT_EQ(relay.mails().size(), 2u);
-    EXPECT_EQ(relay.mails()[0].body(), "pondfox\r\n");
-    EXPECT_FALSE(contains(relay.mails()[0].text, "X-Parlevo-Secret"));
+    const relayed_mail with_password = relay.wait_for("<b@y.test>");
+    EXPECT_EQ(with_password.body(), "pondfox\r\n");
+    EXPECT_FALSE(contains(with_password.text, "X-Parlevo-Secret"));
+    EXPECT_TRUE(relay.wait_for("<c@y.test>") && drained());
+    EXPECT_EQ(relay.mails().size(), 2u);
     EXPECT_TRUE(relay.wait_for_command("auth PLAIN AG1lAHNlc2FtZQ=="));
 
     EXPECT_EQ(server.stop(), 0);
@@ -169,22 +172,6 @@ TEST_F(MailOut, AUsersMailComesBackToHimWhateverHisAddressAndWhomeverHeAccepts) 
 
     ann.send("u_send_message", {{"to", "there@y.test"}, {"message", "Hello"}});
     EXPECT_EQ(relay.wait_for("there@y.test").header("X-Parlevo-Sender"), "");
-}
-
-TEST_F(MailOut, AMailThatWasPutOffForAnHourHoldsUpNobodyAndStillGoes) {
-    const std::string stuck = record("a@x.test", "slow@y.test", refused_for(61min));
-    server.write(queue_file, stuck + record("a@x.test", "b@y.test"));
-    relay.answer("RCPT TO:<slow", "450 not now");
-    ASSERT_TRUE(server.start());
-    ASSERT_TRUE(relay.wait_for("<b@y.test>") && drained());
-    EXPECT_EQ(relay.mails().size(), 1u);
-    EXPECT_EQ(server.read(later_file), stuck);
-
-    ASSERT_EQ(server.stop(), 0);  // instead of ten minutes
-    ASSERT_TRUE(server.start());
-    EXPECT_EQ(relay.wait_for("<slow@y.test>").header("X-Parlevo-Refused-Since"), "");
-    EXPECT_TRUE(drained() && !server.exists(later_file));
-    EXPECT_EQ(relay.mails().size(), 2u);
 }
 
 TEST_F(MailOut, AHugeMailGoesWholeAtTheRelaysPaceWhileRequestsAreServed) {

@@ -18,11 +18,15 @@ class Email : public testing::Test {
 protected:
     void TearDown() override { lang_free(); }
 
-    // Empties the queue. The date and the version, which vary, are left out of their lines.
+    // Empties the queue. The date, the id and the version, which vary, are left out of their lines.
     std::string take_queue() const {
         const std::string text = read_file(queue);
         std::filesystem::remove(queue);
-        return std::regex_replace(text, std::regex("\n(Date|X-Parlevo): [A-Z][^\n]*[0-9][^\n]*\n"), "\n$1\n");
+        return std::regex_replace(
+            text,
+            std::regex(
+                "\n(Date|X-Parlevo): [A-Z][^\n]*[0-9][^\n]*(?=\n)|\n(Message-ID): <[0-9]+[.][a-z]+@test.example>(?=\n)"),
+            "\n$1$2");
     }
 
     data_dir dir{"email_from robot@test.example\nlog_email_out on 10MB 2 flush\n"};
@@ -39,15 +43,15 @@ TEST_F(Email, ARecordIsTheMailWithOurLinesDoubledDotsAndAnEnd) {
         std::string mail, record;
     } cases[] = {
         {"From: a\nTo: b\nSubject: s\n\n.\n..\nend",
-         "From: a\nTo: b\n" + own_lines + "Subject: s\nDate\n\n..\n...\nend\n.\n"},
-        {"to: b\r\ndate: then\r\nFROM: a\r\n\r\r\nx\r\n",
-         "to: b\r\ndate: then\r\nFROM: a\r\n" + own_lines + "\r\r\nx\r\n\n.\n"},
-        {"From: a\nTo: b,\n c\n\nx\n", "From: a\nTo: b,\n c\n" + own_lines + "Date\n\nx\n\n.\n"},
+         "From: a\nTo: b\n" + own_lines + "Subject: s\nDate\nMessage-ID\n\n..\n...\nend\n.\n"},
+        {"to: b\r\ndate: then\r\nmessage-id: 5\r\nFROM: a\r\n\r\r\nx\r\n",
+         "to: b\r\ndate: then\r\nmessage-id: 5\r\nFROM: a\r\n" + own_lines + "\r\r\nx\r\n\n.\n"},
+        {"From: a\nTo: b,\n c\n\nx\n", "From: a\nTo: b,\n c\n" + own_lines + "Date\nMessage-ID\n\nx\n\n.\n"},
         {"From: a\nTo: b", "From: a\nTo: b\n" + own_lines + "\n.\n"},
-        {"From: a\n\nx\n", "From: a\nDate\n\nx\n\n.\n"},
+        {"From: a\n\nx\n", "From: a\nDate\nMessage-ID\n\nx\n\n.\n"},
         {"From: a\nX-Parlevo-RCPT-TO: thief\n more\nTo: b\nx-parlevo-count: -9\n\nX-Parlevo-Count: 7\n",
-         "From: a\nTo: b\n" + own_lines + "Date\n\nX-Parlevo-Count: 7\n\n.\n"},
-        {"Date: d\n\n" + long_line + "\nx", "Date: d\n\n." + long_line + "\nx\n.\n"},
+         "From: a\nTo: b\n" + own_lines + "Date\nMessage-ID\n\nX-Parlevo-Count: 7\n\n.\n"},
+        {"Date: d\n\n" + long_line + "\nx", "Date: d\nMessage-ID\n\n." + long_line + "\nx\n.\n"},
     };
     for (const auto& [mail, record] : cases) {
         EXPECT_TRUE(email_queue(mail, {.give_bounces = true}));
@@ -66,8 +70,9 @@ TEST_F(Email, AFileIsQueuedWithItsEnvelopeAndLogged) {
     EXPECT_TRUE(email_file2(path, 2, false, "Cy <c@x>"));
     EXPECT_EQ(email_getone()->recipient, "<c@x>");
     EXPECT_EQ(std::filesystem::status(queue).permissions(), std::filesystem::perms(0600));
-    EXPECT_EQ(take_queue(), "From: a\nTo: b\n" + no_bounces +
-                                "X-Parlevo-RCPT-TO: Cy <c@x>\nX-Parlevo\nX-Parlevo-Count: 2\nDate: d\n\nhello\n.\n");
+    EXPECT_EQ(take_queue(),
+              "From: a\nTo: b\n" + no_bounces +
+                  "X-Parlevo-RCPT-TO: Cy <c@x>\nX-Parlevo\nX-Parlevo-Count: 2\nDate: d\nMessage-ID\n\nhello\n.\n");
     EXPECT_TRUE(contains(dir.log("email_out"), "\nhello\n..\n"));
     EXPECT_TRUE(contains(dir.log("email_out"), "Queued email for sending to [\"b\" (Cy <c@x>)] from [a]"));
 
@@ -120,14 +125,15 @@ TEST_F(Email, OutsideTextCannotAddAHeaderAndUmlautsSurvive) {
     const std::string words(70, 'a');
     ASSERT_TRUE(email_message("a@x\nBcc: b@x", "c@x", "hi\r\nX-Parlevo-RCPT-TO: d@x", words + " " + words));
     EXPECT_EQ(take_queue(), "To: c@x\nFrom: a@x Bcc: b@x\n" + no_bounces + own_lines +
-                                "Subject: hi  X-Parlevo-RCPT-TO: d@x\nDate\n\n" + words + " \r\n" + words + "\n.\n");
+                                "Subject: hi  X-Parlevo-RCPT-TO: d@x\nDate\nMessage-ID\n\n" + words + " \r\n" + words +
+                                "\n.\n");
 
     ASSERT_TRUE(email_message("Jörg <j@x>", "c@x", "Grüße", "Grüße"));
     EXPECT_EQ(email_getone()->sender, "<j@x>");
     EXPECT_EQ(take_queue(), "To: c@x\nFrom: =?UTF-8?B?SsO2cmc=?= <j@x>\n" + no_bounces + own_lines +
                                 "Subject: =?UTF-8?B?R3LDvMOfZQ==?=\nMIME-Version: 1.0\n"
                                 "Content-Type: text/plain; charset=utf-8\nContent-Transfer-Encoding: 8bit\n"
-                                "Date\n\nGrüße\n.\n");
+                                "Date\nMessage-ID\n\nGrüße\n.\n");
 }
 
 TEST_F(Email, TheManagerGetsHisAlertWithTheFileOrWithoutIt) {
@@ -159,7 +165,8 @@ TEST_F(Email, ATemplateIsTranslatedThenFilledAndOnlyItsBodyWrapped) {
 
     EXPECT_FALSE(email_template("missing.txt", variables));
     ASSERT_TRUE(email_template("t.txt", variables));
-    EXPECT_EQ(take_queue(), "Subject: " + words + "\nDate\n\nHallo $$again$$ ||long|| $$again$$ [] ||open\n" + word +
+    EXPECT_EQ(take_queue(), "Subject: " + words +
+                                "\nDate\nMessage-ID\n\nHallo $$again$$ ||long|| $$again$$ [] ||open\n" + word +
                                 " \r\n" + word + "\n\n\n.\n");
 }
 

@@ -6,7 +6,7 @@ from email.message import EmailMessage
 from pathlib import Path
 
 from peers import PeerTest, User, eventually, listens, main
-from servers import start_dovecot, start_postfix
+from servers import start_dovecot, start_exim, start_postfix
 
 SAMPLES = Path("/usr/lib/python3.11/test/test_email/data")
 PICTURE = bytes(range(256)) * 20
@@ -56,6 +56,25 @@ class Mail(PeerTest):
         self.assertIn("Schöne Grüße\n.\n", copy.get_body().get_content())
         picture = copy.get_payload(1)
         self.assertEqual((picture.get_filename(), picture.get_content()), ("Übersicht.png", PICTURE))
+
+    def test_postfix_brings_one_mail_to_more_users_than_fit_into_a_transaction(self):
+        start_postfix(self)
+        server, ann = self.site("smtp_users_from 127.0.0.1")
+        users = [User(server, f"user{n}") for n in range(13)]
+        with smtplib.SMTP("127.0.0.1") as postman:
+            postman.send_message(german_mail(), to_addrs=[f"user{n}@test.example" for n in range(13)])
+        for user in users:
+            user.sees("Grüße aus Köln", "read_old_messages")
+
+    def test_exim_takes_our_mail_after_a_login(self):
+        exim = start_exim(self)
+        server, ann = self.site("smtp_host 127.0.0.1:2526\nsmtp_user ann\nsmtp_pass secret\nemail_from p@test.example")
+        ann.send("u_send_message", to="sue@far.test", message="Good morning")
+        inbox = exim / "mail/new"
+        eventually(lambda: list(inbox.glob("*")), lambda: (exim / "mainlog").read_text() + server.read("log/error.log"))
+        mail = email.message_from_bytes(next(inbox.glob("*")).read_bytes())
+        self.assertIn("Good morning", mail.get_payload())
+        self.assertRegex(mail["Message-ID"], "^<.+@test.example>$")
 
     def test_new_mail_at_dovecot_is_announced_once(self):
         dovecot = start_dovecot(self)

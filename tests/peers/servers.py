@@ -1,4 +1,4 @@
-"""INN, Postfix and Dovecot, each started for one test (peers.py) in a folder of its own, which is returned."""
+"""INN, Postfix, Exim and Dovecot, each started for one test (peers.py) in a folder of its own, which is returned."""
 
 INN_SETUP = r"""
 mkdir -p db run log tmp spool/articles spool/overview spool/incoming spool/outgoing
@@ -23,7 +23,7 @@ printf '%s\n' compatibility_level=3.6 queue_directory=$PWD/q data_directory=$PWD
     'transport_maps=inline:{test.example=smtp:[127.0.0.1]:2525}' relay_domains=test.example \
     virtual_minimum_uid=1 virtual_mailbox_domains=far.test virtual_mailbox_base=$PWD/mail \
     virtual_mailbox_maps=static:ann/ virtual_uid_maps=static:8 virtual_gid_maps=static:8 \
-    smtp_destination_concurrency_limit=5 smtp_destination_recipient_limit=1 >etc/main.cf
+    smtp_destination_concurrency_limit=5 queue_run_delay=1s minimal_backoff_time=1s >etc/main.cf
 printf '%s\n' "127.0.0.1:25 inet n - n - - smtpd" "qmgr unix n - n 300 1 qmgr" "postlog unix-dgram n - n - 1 postlogd" \
     "cleanup unix n - n - 0 cleanup" "virtual unix - n n - - virtual" >etc/master.cf
 for s in rewrite:trivial-rewrite bounce defer:bounce trace:bounce smtp error retry:error scache anvil proxymap; do
@@ -31,6 +31,48 @@ for s in rewrite:trivial-rewrite bounce defer:bounce trace:bounce smtp error ret
 done >>etc/master.cf
 chown -R daemon data q; chown root q q/pid; chown mail:mail mail
 touch -d '1 min ago' etc/*  # or it waits until they are two seconds old
+"""
+
+EXIM_SETUP = r"""
+mkdir mail; chown mail:mail . mail
+(cat /etc/passwd; echo "Debian-exim:x:9999:9999::/:/bin/false") >passwd; mount --bind passwd /etc/passwd
+(cat /etc/group; echo "Debian-exim:x:9999:") >group; mount --bind group /etc/group
+cat >exim.conf <<END
+spool_directory = $PWD/spool
+log_file_path = $PWD/%slog
+primary_hostname = mx.test
+exim_user = mail
+exim_group = mail
+never_users =
+daemon_smtp_ports = 2526
+local_interfaces = 127.0.0.1
+tls_advertise_hosts =
+acl_smtp_rcpt = rcpt
+acl_smtp_data = all
+begin acl
+rcpt:
+accept authenticated = *
+deny message = relay not permitted
+all:
+accept
+begin routers
+all:
+driver = accept
+transport = local
+begin transports
+local:
+driver = appendfile
+directory = $PWD/mail
+maildir_format
+user = mail
+group = mail
+begin authenticators
+plain:
+driver = plaintext
+public_name = PLAIN
+server_prompts = :
+server_condition = \${if and{{eq{\$auth2}{ann}}{eq{\$auth3}{secret}}}}
+END
 """
 
 DOVECOT_SETUP = r"""
@@ -58,6 +100,11 @@ def start_inn(test):
 def start_postfix(test):
     """On port 25. Mail for test.example goes on to port 2525; that for far.test is kept in mail/ann/new."""
     return start(test, "postfix", POSTFIX_SETUP, "exec master -c $PWD/etc", 25)
+
+
+def start_exim(test):
+    """On port 2526, where it takes mail only from ann with the password "secret". It is kept in mail/new."""
+    return start(test, "exim", EXIM_SETUP, "exec exim4 -C $PWD/exim.conf -bdf", 2526)
 
 
 def start_dovecot(test):
