@@ -9,6 +9,10 @@ import sys
 
 # (file, the header above it, what it calls there, why)
 PERMITTED = [
+    ("web/cmd_wait.cpp", "federation/link.h", "slave_send_dataid", "many commands ask the master, and wait"),
+    ("web/cmd_wait.cpp", "federation/slave.h", "get_master_chan", "the link that they ask over"),
+    ("account/command_route.cpp", "client/cmd_client.h", "cmd_tpl_set_new_version",
+     "a client that is too old is told of the new one"),
     ("messages/cmd_msg_compose.cpp", "discussion_pages/cmd_group_post.h", "cmd_show_article_draft",
      "an article's draft lies among the messages, and opens in the form of articles"),
     ("account/cmd_login.cpp", "mail_news/check_email.h", "check_email_apply_default",
