@@ -97,9 +97,8 @@ const std::string* named_file(std::string_view field) {
 void show_source(std::string_view field, const std::string& directory) {
     const std::string* name = named_file(field);
     if (!name) return;
-    const std::string path = file_root(directory + *name);
-    cmd_plain("Contents of " + path + ":\r\n");
-    hprint(lib_file_read(path).value_or(""));
+    cmd_plain("Contents of " + directory + *name + ":\r\n");
+    hprint(lib_file_read(file_root(directory + *name)).value_or(""));
 }
 
 void cmd_get_tpl_cache(chan&) {

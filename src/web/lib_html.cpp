@@ -16,7 +16,8 @@ constexpr escape_table html_escapes = textarea_escapes.with({{'\r', ""}, {'\n', 
 constexpr escape_table html_nbsp_escapes = html_escapes.with({{' ', "&nbsp;"}});
 constexpr escape_table line_end_escapes = {{'\r', ""}, {'\n', "<br>"}};
 
-// A link is written unencoded. That is safe because it ends before all that could leave its attribute or open a tag.
+// A page that is opened by a link gets no hold of ours. A link is written unencoded. That is safe because it ends
+// before all that could leave its attribute or open a tag.
 constexpr std::string_view link_ends = " \t\r\n;<>\"'";
 
 struct link_kind {
@@ -25,10 +26,10 @@ struct link_kind {
     bool is_mail = false;      // needs an "@", and is shown without the prefix
 };
 
-constexpr link_kind http_link = {"http:", "<a class='href_encode_class' target='notkalto' href='"};
+constexpr link_kind http_link = {"http:", "<a class='href_encode_class' target='notkalto' rel='noopener' href='"};
 constexpr link_kind https_link = {"https:", http_link.opening};
 constexpr link_kind mail_link = {"mailto:", "<a href='", true};
-constexpr link_kind www_link = {"www.", "<a target='notkalto' href='http://"};
+constexpr link_kind www_link = {"www.", "<a target='notkalto' rel='noopener' href='http://"};
 constexpr const link_kind* link_kinds[] = {&http_link, &https_link, &mail_link, &www_link};
 
 constexpr size_t most_smileys = 100;

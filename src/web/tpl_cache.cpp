@@ -1,5 +1,7 @@
 // The page cache: parsed files, kept until the next settings reload; and the listing of a cached page.
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 
 #include "base/emsg.h"
 #include "base/lib_path.h"
@@ -120,10 +122,10 @@ void tpl_cache_clear() {
 bool tpl_cache_show_to(const std::string& page, const tpl_print_fn& print) {
     const tpl_page_ptr file = tpl_cache_get_page(page);
     if (!file) {
-        print(tpl_unreadable_text(page, file_tpl(page)));
+        print(tpl_unreadable_text(page, strerror(ENOENT)));
         return false;
     }
-    print("Cache for " + page + " (" + file->path + "):\r\n");
+    print("Cache for " + page + ":\r\n");
     listing(print).add_file(*file);
     print("[End]\n");
     return true;

@@ -114,5 +114,6 @@ const std::string* tpl_defined_in_page(const tpl_name& name);
 std::string_view tpl_current_file();
 void tpl_set_script_mode(bool on);
 
-// For the place of a page that does not exist. The texts may come from a request, so a browser gets them encoded.
-std::string tpl_unreadable_text(std::string_view what, std::string_view detail);
+// For the place of a page that does not exist. The name may come from a request, so a browser gets it encoded; where
+// the site's files are is no visitor's business.
+std::string tpl_unreadable_text(std::string_view name, std::string_view reason);

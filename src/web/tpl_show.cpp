@@ -224,16 +224,13 @@ void run_steps(std::span<const tpl_step> steps) {
 
 // ---- Files
 
+// A missing include is the site's own fault. The page itself may be any name that a visitor made up.
 void report_unreadable(const std::string& name, const std::string& reason) {
-    const std::string path = file_tpl(name);
-    if (page->at.file) {
-        emsg("Unable to read (%s) in %s\n", path.c_str(), cur_location().c_str());
-    } else if (tpl_cache_in_use()) {
-        return print(tpl_unreadable_text(name, path));
-    } else {
-        emsg("Unable to read (%s) (%s)\n", path.c_str(), reason.c_str());
-    }
-    print(tpl_unreadable_text(path, reason));
+    if (page->at.file)
+        emsg("Unable to read (%s) in %s\n", file_tpl(name).c_str(), cur_location().c_str());
+    else
+        wmsg("Unable to read (%s) (%s)\n", file_tpl(name).c_str(), reason.c_str());
+    print(tpl_unreadable_text(name, reason));
 }
 
 // As file_tpl, which looks in three places for each file of the page; most sites have none of them.
@@ -363,6 +360,6 @@ void tpl_set_script_mode(bool on) {
     if (page) page->script_mode = on;
 }
 
-std::string tpl_unreadable_text(std::string_view what, std::string_view detail) {
-    return "Unable to read (" + cmd_echo(what) + ") (" + cmd_echo(detail) + ")";
+std::string tpl_unreadable_text(std::string_view name, std::string_view reason) {
+    return "Unable to read (" + cmd_echo(name) + ") (" + std::string(reason) + ")";
 }

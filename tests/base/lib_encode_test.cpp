@@ -19,7 +19,7 @@ void expect_all(std::initializer_list<encoding_case> rows) {
 }
 
 std::string web_anchor(const std::string& link) {
-    return "<a class='href_encode_class' target='notkalto' href='" + link + "'>" + link + "</a>";
+    return "<a class='href_encode_class' target='notkalto' rel='noopener' href='" + link + "'>" + link + "</a>";
 }
 
 }  // namespace
@@ -88,7 +88,7 @@ TEST(Encode, LinksBecomeAnchorsThatNoTextCanBreakOutOf) {
         {lib_html_replace, "http://x'onclick='y", web_anchor("http://x") + "'onclick='y"},
         {lib_html_replace, "http://x\"><b>", web_anchor("http://x") + "&quot;&gt;&lt;b&gt;"},
         {lib_html_replace, "HTTP://x https://www.x",
-         "HTTP://x <a class='href_encode_class' target='notkalto' href='https://www.x'>https://www.x</a>"},
+         "HTTP://x <a class='href_encode_class' target='notkalto' rel='noopener' href='https://www.x'>https://www.x</a>"},
         {lib_html_replace2, "mailto:x mailto:a@b", "mailto:x&nbsp;<a href='mailto:a@b'>a@b</a>"},
         {lib_html_replace, "mailto:http:x", "mailto:" + web_anchor("http:x")},
     });

@@ -10,7 +10,7 @@ TEST(MessagePages, TextIsEncodedForEachReader) {
     server.write("smileys.txt", "<img src=\"/img/smile.gif\">\n:-)\n");
     ASSERT_TRUE(site.start());
     write_to(ann, "bob, cid", "a:b|c\\ <b> http://x.y/z; :-)\r\n", {{"subject", "<i>\"Hi\"</i>"}});
-    const std::string start = "a:b|c&#92; &lt;b&gt; <a class='href_encode_class' target='notkalto' "
+    const std::string start = "a:b|c&#92; &lt;b&gt; <a class='href_encode_class' target='notkalto' rel='noopener' "
                               "href='http://x.y/z'>http://x.y/z</a>; ";
     EXPECT_HAS(opened(bob, 1), start + "<img src=\"/img/smile.gif\"><br>");
     EXPECT_LACKS(bob.last.body, "<i>");

@@ -98,7 +98,7 @@ TEST_P(Templates, IncludesShareTheStateOfThePage) {
         {"||a||||outer||", "1"},
         {"||include||opens.htm||hidden||else||shown||endif||", "shown"},
         {"||include||named.htm||", path("tpl/named.htm")},
-        {"a||include||no.htm||b", "aUnable to read (" + path("tpl/no.htm") + ") (No such file or directory)b"},
+        {"a||include||no.htm||b", "aUnable to read (no.htm) (No such file or directory)b"},
     });
     tpl_set_callback(rows_of({"1", "2"}));
     EXPECT_EQ(show("||include||begins.htm||||name||>||end_line||"), "<1><2>");
@@ -239,9 +239,7 @@ TEST_P(Templates, ARequestMayNameAnotherPageButNotLeaveTheTree) {
     tpl_show2("own.htm");
     EXPECT_EQ(cmd_get_hbuf(), "own other own own ");
 
-    const std::string file = path("tpl/&lt;img&gt;");
-    EXPECT_EQ(tpl_show_text("<img>"), GetParam() ? "Unable to read (&lt;img&gt;) (" + file + ")"
-                                                 : "Unable to read (" + file + ") (No such file or directory)");
+    EXPECT_EQ(tpl_show_text("<img>"), "Unable to read (&lt;img&gt;) (No such file or directory)");
 }
 
 TEST_P(Templates, AChangedFileIsSeenAtOnceOnlyWithoutTheCache) {
@@ -302,11 +300,11 @@ TEST_F(TemplateCache, TheListingDecidesWhatIsTheSameForEverybody) {
         const std::string name = page_of(each.source);
         listing.clear();
         EXPECT_TRUE(tpl_cache_show_to(name, collect));
-        EXPECT_EQ(listing, "Cache for " + name + " (" + path("tpl/" + name) + "):\r\n" + each.shown + "[End]\n");
+        EXPECT_EQ(listing, "Cache for " + name + ":\r\n" + each.shown + "[End]\n");
     }
     listing.clear();
     EXPECT_FALSE(tpl_cache_show_to("no.htm", collect));
-    EXPECT_EQ(listing, "Unable to read (no.htm) (" + path("tpl/no.htm") + ")");
+    EXPECT_EQ(listing, "Unable to read (no.htm) (No such file or directory)");
 }
 
 }  // namespace
