@@ -1,17 +1,26 @@
 // Users and other servers: the session of a user whose account is elsewhere, what other servers may ask about ours,
 // and the certificates by which users encrypt for each other.
+//
+// A token stands in every link, so by itself it admits nobody elsewhere either. Another server admits it from the
+// address that his own server knows him by. From any other, as when a proxy stands before one of the two, his browser
+// is sent by way of his own server, whose check it passes, and comes back with a pass that is good once.
+#include <map>
+
 #include "account/cmd_login.h"
 #include "account/command_route.h"
 #include "account/outcome.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "base/lib_time.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/identity.h"
+#include "hosts/hosts.h"
 #include "users/loggedin.h"
 #include "users/remote_users.h"
 #include "users/user_line.h"
+#include "users/user_login.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/chains.h"
@@ -28,26 +37,100 @@ numbered_reply peer_reply(const wait_answer& answer) {
     return answer.ok ? ok_split(str_until(answer.text, "\r\n")) : numbered_reply{0, answer.text};
 }
 
+constexpr int lookup_by_way_of_home = 2;  // the status of an answer: the token is good, but not from that address
+
 // ---- Their users here
 
-// A server speaks only for the user that it was asked about.
-void remote_user_lookup_cb(chan& c, session_token token, const wait_answer& answer) {
-    const numbered_reply reply = peer_reply(answer);
-    std::optional<Uinf> user = reply.number != 0 ? uinfo_parse_from_peer(reply.rest) : std::nullopt;
-    if (!user || user->hid != token.hid || user->uid != token.uid)
-        return cmd_ok_langf(false, "Could not authenticate you with your home %s server - %s",
-                            kalto_program_name().c_str(),
-                            cmd_echo(reply.number == 0 ? reply.rest : lang_get("No such user")).c_str());
-    user_set_is_cached(*user, false);  // for this one request it is fresh, and worth no second question
-    session_enter(c, remote_user_set(*user, token.number), nullptr, token.number);
+uint32_t address_of(chan& c) {
+    return lib_ip_to_int(chan_remote_ip(c));
+}
+
+// One whom we know with this token and from this address.
+Uinf* known_visitor(chan& c, session_token token) {
+    Uinf* user = remote_user_get(token.hid, token.uid, token.number);
+    return user && remote_user_is_from(token.hid, token.uid, address_of(c)) ? user : nullptr;
+}
+
+void serve_visitor(chan& c, Uinf& user, session_token token) {
+    session_enter(c, user, nullptr, token.number);
     const std::string cmd = form_find("cmd");
     if (!process_any_user_commands(c, cmd) && !process_no_or_any_user_commands(c, cmd)) process_no_cmd(c);
 }
 
+void refuse_visitor(const std::string& why) {
+    cmd_ok_langf(false, "Could not authenticate you with your home %s server - %s", kalto_program_name().c_str(),
+                 cmd_echo(why).c_str());
+}
+
+void send_by_way_of_home(const chan& c, session_token token) {
+    if (!c.head || c.head->post || c.client || c.update_request || form_def("visit_pass"))
+        return refuse_visitor(lang_get("It knows you from another address. Please follow a link from there."));
+    cur.reply.location = str_format("%s?cmd=visit_server&tok=%d_%d_%d&server=%d&query=%s", hosts_get(token.hid).c_str(),
+                                    token.hid, token.uid, token.number, host_id(), lib_encode(c.head->query).c_str());
+}
+
+// A server speaks only for the user that it was asked about.
+void remote_user_lookup_cb(chan& c, session_token token, const wait_answer& answer) {
+    const numbered_reply reply = peer_reply(answer);
+    Uinf* known = known_visitor(c, token);
+    if (known && !answer.ok) {  // while his server is away he may go on
+        const Uinf same = *known;
+        return serve_visitor(c, remote_user_set(same, token.number, address_of(c)), token);
+    }
+    if (reply.number == lookup_by_way_of_home) return send_by_way_of_home(c, token);
+    std::optional<Uinf> user = reply.number != 0 ? uinfo_parse_from_peer(reply.rest) : std::nullopt;
+    if (!user || user->hid != token.hid || user->uid != token.uid) {
+        if (known) remote_user_forget(token.hid, token.uid);
+        return refuse_visitor(reply.number == 0 ? reply.rest : lang_get("No such user"));
+    }
+    user_set_is_cached(*user, false);  // for this one request it is fresh, and worth no second question
+    serve_visitor(c, remote_user_set(*user, token.number, address_of(c)), token);
+}
+
+// His address is given only when it is new to us. A server of an earlier version does not look at it.
 void ask_home_server(chan& c, session_token token) {
-    host_wait_command(c, token.hid, token.hid, "user_lookup",
-                      str_format("uid=%d&tok=%d&ask_uid=%d", token.uid, token.number, token.uid),
+    std::string question = str_format("uid=%d&tok=%d&ask_uid=%d", token.uid, token.number, token.uid);
+    if (!known_visitor(c, token)) {
+        const bool is_elsewhere = remote_user_get(token.hid, token.uid, token.number);
+        str_appendf(question, "&address=%s&elsewhere=%d&visit_pass=%d", chan_remote_ip(c).c_str(), is_elsewhere,
+                    form_find_int("visit_pass"));
+    }
+    host_wait_command(c, token.hid, token.hid, "user_lookup", question,
                       [&c, token](const wait_answer& answer) { remote_user_lookup_cb(c, token, answer); });
+}
+
+// ---- Our users there
+
+struct visit_pass {
+    int number = 0, token = 0;
+    time_t expiry = 0;
+};
+constexpr int visit_pass_life_s = 60;
+std::map<std::pair<int, int>, visit_pass> visit_passes;  // by user and server
+
+bool use_visit_pass(const loggedin_entry& session, int hid) {
+    const auto found = visit_passes.find({session.uid, hid});
+    if (found == visit_passes.end() || found->second.number != form_find_int("visit_pass")) return false;
+    const visit_pass pass = found->second;
+    visit_passes.erase(found);
+    return pass.token == session.token && time_now() <= pass.expiry;
+}
+
+// Whether the asking server may take the token from where it came. The desktop client cannot be sent by way of us, so
+// there its first address holds.
+bool may_visit(const loggedin_entry& session) {
+    return !form_def("address") || lib_ip_to_int(form_find("address")) == session.client_ip ||
+           use_visit_pass(session, form_find_int("host_id")) || (session.cookie_token == 0 && !form_true("elsewhere"));
+}
+
+void cmd_visit_server(chan& c) {
+    const int hid = form_find_int("server");
+    if (!c.loggedin || !hosts_find(hid)) return cmd_ok_lang(false, "No such server");
+    std::erase_if(visit_passes, [](const auto& each) { return each.second.expiry < time_now(); });
+    const visit_pass pass{user_make_tok(), c.loggedin->token, time_now() + visit_pass_life_s};
+    visit_passes[{c.loggedin->uid, hid}] = pass;
+    cur.reply.location =
+        str_format("%s?%s&visit_pass=%d", hosts_get(hid).c_str(), form_find("query").c_str(), pass.number);
 }
 
 // ---- What other servers ask. The field host_id has been checked to be the sender's.
@@ -59,10 +142,18 @@ const Uinf* shown_to_others(const Uinf* user) {
 
 void cmd_remote_user_lookup(chan&) {
     const int uid = form_find_int("uid");
+    bool from_elsewhere = false;
+    loggedin_entry* session =
+        user_find_loggedin(host_id(), uid, form_find_int("tok"), [&](const loggedin_entry& found) {
+            from_elsewhere = !may_visit(found);
+            return !from_elsewhere;
+        });
     const Uinf* user = uinfo_find(host_id(), uid);
-    if (user && user_check_token(host_id(), uid, form_find_int("tok"))) {
-        loggedin_contacted_now2(host_id(), uid);
+    if (session && user && !user_is_banned(*user)) {
+        loggedin_contacted_now(*session);
         hprintf("1 %s\r\n", uinfo_to_file_for(*user, host_id(), uid, false, 0).c_str());
+    } else if (from_elsewhere) {
+        hprintf("%d %s\r\n", lookup_by_way_of_home, lang_get("The token came from another address"));
     } else {
         hprintf("0 %s\r\n", lang_get("User lookup failed (either invalid user, not loggedin, or invalid token)"));
     }
@@ -137,6 +228,7 @@ void cmd_get_certificate(chan& c) {
 }
 
 const command_table commands{
+    {chain::local_user, "visit_server", match::exact, cmd_visit_server},
     {chain::local_user, 58, "set_my_certificate", match::exact, cmd_set_my_certificate},
     {chain::local_user, 59, "get_certificate", match::exact, cmd_get_certificate},
 };
@@ -153,8 +245,8 @@ const host_command_table host_commands{
 session_check cmd_remote_isloggedin(chan& c) {
     const session_token token = cmd_request_token();
     if (token.hid <= 0 || token.hid == host_id() || token.uid <= 0 || token.number <= 0) return session_check::none;
-    Uinf* user = remote_user_get(token.hid, token.uid, token.number);
-    if (!user) {
+    Uinf* user = known_visitor(c, token);
+    if (!user || remote_user_is_due(token.hid, token.uid)) {
         ask_home_server(c, token);
         return session_check::answered;
     }

@@ -9,10 +9,13 @@
 
 namespace {
 
+constexpr int confirmed_for_s = 120;
+
 struct remote_user {
     Uinf user;
     int token = 0;
-    time_t last_used = 0;
+    uint32_t address = 0;  // as lib_ip_to_int gives it
+    time_t last_used = 0, confirmed = 0;
     page_note note = {};
 };
 
@@ -25,10 +28,11 @@ remote_user* find_visitor(int hid, int uid) {
 
 }  // namespace
 
-Uinf& remote_user_set(const Uinf& user, int token) {
+Uinf& remote_user_set(const Uinf& user, int token, uint32_t address) {
     remote_user& kept = visitors[{user.hid, user.uid}];
     if (kept.token != 0 && kept.token != token) user_clear_chan_inf(kept.user);
-    kept = {user, token, time_now()};
+    const time_t now = time_now();
+    kept = {user, token, address, now, now, kept.token == token ? std::move(kept.note) : page_note{}};
     return kept.user;
 }
 
@@ -37,6 +41,23 @@ Uinf* remote_user_get(int hid, int uid, int token) {
     if (!kept || kept->token != token) return nullptr;
     kept->last_used = time_now();
     return &kept->user;
+}
+
+bool remote_user_is_from(int hid, int uid, uint32_t address) {
+    const remote_user* kept = find_visitor(hid, uid);
+    return kept && kept->address == address;
+}
+
+bool remote_user_is_due(int hid, int uid) {
+    const remote_user* kept = find_visitor(hid, uid);
+    return !kept || time_now() >= kept->confirmed + confirmed_for_s;
+}
+
+void remote_user_forget(int hid, int uid) {
+    const auto found = visitors.find({hid, uid});
+    if (found == visitors.end()) return;
+    user_clear_chan_inf(found->second.user);
+    visitors.erase(found);
 }
 
 Uinf* remote_user_get2(int hid, int uid) {
@@ -53,8 +74,8 @@ void remote_users_expire() {
     imsg("remote_users_expire()\n");
     const time_t oldest = time_now() - ini_get_time(setting::relogin_expire) / 2;
     std::erase_if(visitors, [oldest](const auto& each) {
-        const auto& [user, token, last_used, note] = each.second;
-        if (last_used >= oldest) return false;
+        const Uinf& user = each.second.user;
+        if (each.second.last_used >= oldest) return false;
         imsg("expiring user %d:%d:%s\n", user.hid, user.uid, uinfo_display(user).c_str());
         user_clear_chan_inf(user);
         return true;

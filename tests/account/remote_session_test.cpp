@@ -1,5 +1,6 @@
 // The session of another server's user, with the test in the place of that server.
 #include "account/cmd_login.h"
+#include "support/set_clock.h"
 #include "users/remote_users.h"
 #include "web/chains.h"
 #include "web/form.h"
@@ -50,6 +51,16 @@ TEST_F(RemoteSession, AHomeServerVouchesOnlyForItsOwnUserAndGivesHimNoRightsHere
     EXPECT_TRUE(contains(ask("cmd=who&tok=2_5_78"), "Could not authenticate you"));
     EXPECT_FALSE(contains(ask("cmd=who_of_ours&tok=2_5_77"), "Far"));
     remote_user_free();
+}
+
+TEST_F(RemoteSession, HisHomeServerIsAskedAgainAndEndsItUnlessItIsAway) {
+    const time_t start = time(nullptr);
+    after_answer("1 v:4|h:2|u:5|0:far|4:Far|\r\n");
+    set_clock(start + 300);
+    EXPECT_EQ(ask("cmd=who&tok=2_5_77"), "Far 2:5");  // no such server can be reached
+    set_clock(start + 600);
+    EXPECT_TRUE(contains(after_answer("0 User lookup failed\r\n"), "Could not authenticate you"));
+    EXPECT_FALSE(remote_user_get2(2, 5));
 }
 
 }  // namespace

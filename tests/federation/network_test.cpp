@@ -66,6 +66,35 @@ TEST_F(Network, UsersFindWatchAndWriteToEachOther) {
     EXPECT_TRUE(answers(forger.send("r_search_user"), "-Could not authenticate you"));
 }
 
+// A token stands in every link, and so in histories and logs.
+TEST_F(Network, ATokenIsWorthNothingElsewhereFromAnAddressThatItsServerDoesNotKnow) {
+    test_user dan(servers[2], "dan");
+    ASSERT_TRUE(dan.join());
+    const auto enters = [&](test_user visitor, const char* address) {
+        visitor.address = address;
+        return contains(visitor.get("cmd=r_search_user&search_text=").body, "bob");
+    };
+    EXPECT_FALSE(enters(dan.visiting(servers[3]), "127.0.0.9"));
+    EXPECT_TRUE(enters(dan.visiting(servers[3]), "127.0.0.1"));
+    EXPECT_FALSE(enters(dan.visiting(servers[3]), "127.0.0.9"));
+
+    // He reaches that server from another address than his own: his cookie there lets him through.
+    test_user moved = dan.visiting(servers[3]);
+    moved.address = "127.0.0.9";
+    const auto target_of = [](const http_reply& reply) {
+        return match_of(reply.head, "Location: http://[^/]*(/[^\r]*)").value_or("none");
+    };
+    const std::string way = target_of(moved.get("cmd=r_search_user&search_text="));
+    test_user thief(servers[2], "thief");
+    thief.address = "127.0.0.9";
+    EXPECT_EQ(target_of(thief.visit(way)), "none");
+    const std::string back = target_of(dan.visit(way));
+    EXPECT_TRUE(contains(moved.visit(back).body, "bob")) << back;
+    EXPECT_TRUE(contains(moved.send("r_search_user", {{"search_text", ""}}).body, "bob"));
+    moved.address = "127.0.0.8";
+    EXPECT_FALSE(contains(moved.visit(back).body, "bob"));
+}
+
 TEST_F(Network, TheUsersOfALostSlaveGoOfflineAndTheirFriendsAreToldOfUndeliveredMessages) {
     befriend(ann, cid);
     befriend(bob, cid);

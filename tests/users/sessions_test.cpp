@@ -292,7 +292,7 @@ TEST_F(Sessions, FolderNamesThatCouldNotBeReadAtLoginAreNotLost) {
 }
 
 TEST_F(Sessions, AUserOfAnotherServerIsKeptWhileHisTokenIsUsed) {
-    remote_user_set(record(5, "far", 2), 77);
+    remote_user_set(record(5, "far", 2), 77, 0);
     EXPECT_FALSE(remote_user_get(2, 5, 78));
     pass(12 * 3600 - 10);
     ASSERT_TRUE(remote_user_get(2, 5, 77));
