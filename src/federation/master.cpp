@@ -11,6 +11,7 @@
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/kalto.h"
+#include "core/tcplib.h"
 #include "discussions/group.h"
 #include "federation/hosts_rebuild.h"
 #include "federation/link.h"
@@ -60,6 +61,14 @@ std::string challenge_form(int code) {
                          {"u_sec", now.tm_sec}});
 }
 
+// Without a password the address is all that a slave shows. So it must be one that its entry names, not just this
+// machine's or one that fits a pattern.
+bool shows_enough(const slaves& slave, int socket) {
+    const std::string peer = tcp_remoteip(socket);
+    return !slave.password.empty() || peer == hosts_getip(slave.hid) ||
+           (!str_contains(slave.match_ip, "*") && lib_match(slave.match_ip, peer));
+}
+
 std::string login_status(const chan& c, int hid) {
     if (c.code == 0) return "ERR, login_request not sent\n";
     std::string reason;
@@ -67,6 +76,8 @@ std::string login_status(const chan& c, int hid) {
         reason = "Bad hash code";
     else if (!slaves_valid(hid, form_find("pwd")))
         reason = "Bad Host-id/password";
+    else if (!shows_enough(*slaves_find(hid), c.fd))
+        reason = "It has no password, so it must come from the address of its host";
     else if (host_from_ip_ok(hid, c.fd, reason))
         return login_ok;
     return "ERR, Slave login failed (" + reason + ")";

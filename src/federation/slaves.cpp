@@ -210,6 +210,9 @@ bool slave_set(slaves entry) {
     for (const keyword_row& row : keywords)
         if (row.text) entry.*row.text = first_word(str_trim(entry.*row.text));
     if (!hid_is_usable(entry.hid) || entry.host.empty()) return false;
+    // One that never had a password keeps working, but a new one gets in only with it.
+    const slaves* known = find_even_if_ignored(entry.hid);
+    if (entry.password.empty() && (!known || !known->password.empty())) return false;
     if (entry.program.empty()) entry.program = slave_default_program;
     if (entry.port <= 0) entry.port = slave_default_port;
 

@@ -56,6 +56,7 @@ TEST_F(Master, TheLoginSpeaksItsFormsToTheByte) {
 
 TEST_F(Master, ASlaveNeedsItsOwnPasswordAndAddress) {
     server.write("slaves_resend.dat", "# marks\n12 1\n4 1\n");
+    server.write("slaves.dat", server.read("slaves.dat") + "hid 5\nhost 127.0.0.5\nmatch_ip 127.*\n");
     ASSERT_TRUE(server.start());
     const struct {
         int hid;
@@ -65,6 +66,7 @@ TEST_F(Master, ASlaveNeedsItsOwnPasswordAndAddress) {
         {4, "", "127.0.0.4", "Bad+Host%2Did%2Fpassword"},
         {9, "pw", "127.0.0.1", "Bad+Host%2Did%2Fpassword"},
         {4, "pw", "127.0.0.5", "Invalid+originating+ip+address"},
+        {5, "", "127.0.0.1", "It+has+no+password"},
     };
     for (const auto& [hid, password, from, status] : refused) {
         fake_peer peer = caller(from);
@@ -73,6 +75,7 @@ TEST_F(Master, ASlaveNeedsItsOwnPasswordAndAddress) {
         peer.socket.read_all();
     }
 
+    EXPECT_EQ(caller("127.0.0.5").log_in(5, ""), login_ok);
     fake_peer peer = caller("127.0.0.4");
     ASSERT_EQ(peer.log_in(4), login_ok);
     EXPECT_EQ(peer.next(), "max_groups -1|0");

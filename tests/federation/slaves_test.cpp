@@ -48,6 +48,7 @@ TEST_F(Slaves, SavingKeepsCommentsAndPlacesAndTakesNoLinesFromAValue) {
     load("# Our slaves\n\nhid 7\nhost 10.0.0.7\n# between\nhid 3\nhost 10.0.0.3\nmystery 1\n");
     EXPECT_EQ(slave_next_unused_hid(), 8);
     ASSERT_TRUE(slave_set({.hid = 7, .host = "10.0.0.77", .password = "pw", .max_groups = 2}));
+    EXPECT_FALSE(slave_set({.hid = 8, .host = "10.0.0.8"}) || slave_set({.hid = 7, .host = "10.0.0.7"}));
     slaves added{.host = " 10.0.0.9 x", .match_ip = "10.1.*\nmax_groups 999"};
     ASSERT_TRUE(slave_register(added));
     EXPECT_TRUE(added.hid == 9 && match_of(added.password, "^[a-z]{10}$"));
