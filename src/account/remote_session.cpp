@@ -153,7 +153,7 @@ void cmd_remote_user_lookup(chan&) {
         loggedin_contacted_now(*session);
         hprintf("1 %s\r\n", uinfo_to_file_for(*user, host_id(), uid, false, 0).c_str());
     } else if (from_elsewhere) {
-        hprintf("%d %s\r\n", lookup_by_way_of_home, lang_get("The token came from another address"));
+        hprintf("%d The token came from another address\r\n", lookup_by_way_of_home);
     } else {
         hprintf("0 %s\r\n", lang_get("User lookup failed (either invalid user, not loggedin, or invalid token)"));
     }

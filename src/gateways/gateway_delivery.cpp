@@ -10,6 +10,7 @@
 #include "users/loggedin_news.h"
 #include "users/online.h"
 #include "users/user_table.h"
+#include "web/lang.h"
 
 namespace {
 
@@ -26,6 +27,12 @@ std::string sender_text(const gateway_message& message) {
 }
 
 }  // namespace
+
+std::string gateway_failure_notice(const std::string& address, const std::string& why, const std::string& original) {
+    std::string notice = lang_stringf("Your message to %s could not be delivered.", address.c_str()) + " " + why;
+    if (!original.empty()) notice.append("\n\n").append(lang_get("Original message:")).append("\n\n").append(original);
+    return stringwidth(notice, umessage_max_text_bytes);
+}
 
 umessage_result gateway_deliver(int uid, const gateway_message& message) {
     umessage_parameters request;

@@ -11,6 +11,9 @@ struct gateway_message {
     time_t time;
 };
 
+// What a sender is told later, of a message that has counted as sent. The original may be empty.
+std::string gateway_failure_notice(const std::string& address, const std::string& why, const std::string& original);
+
 umessage_result gateway_deliver(int uid, const gateway_message& message);
 std::string gateway_friend_name(int uid, std::string_view address);  // what he calls that contact; "" for a stranger
 

@@ -21,7 +21,8 @@ constexpr time_t oldest_believed_s = 500 * 24 * 60 * 60;
 // ---- Going out
 
 struct icqm_pending_send {
-    int uid;
+    int uid, number;
+    std::string text;
     icq_message_key key;
     wait_ticket request;
     int delivery_id;
@@ -30,15 +31,26 @@ struct icqm_pending_send {
 
 std::deque<icqm_pending_send> pending_sends;  // oldest first
 
-// The request goes on from here, and may do anything: so the send has left the list.
+void tell_of_failure(const icqm_pending_send& send, const std::string& why) {
+    const std::string address = icqm_create_email(send.number), name = gateway_friend_name(send.uid, address);
+    const umessage_result result = gateway_deliver(send.uid, {.name = name.empty() ? address : name,
+                                                              .address = address,
+                                                              .text = gateway_failure_notice(address, why, send.text),
+                                                              .time = time_now()});
+    if (!result) imsg("User %d could not be told of a lost ICQ message: %s\n", send.uid, result.text.c_str());
+}
+
+// The request goes on from here, and may do anything: so the send has left the list. Where none waits, the message has
+// counted as sent.
 void answer(const icqm_pending_send& send, bool delivered, const char* phrase) {
+    const bool is_awaited = wait_ticket_holder(send.request);
     std::string text;
     {
         const lang_scope his_language(gateway_language_of(send.uid));
         text = lang_get(phrase);
+        if (!is_awaited && !delivered) tell_of_failure(send, text);
     }
-    if (wait_ticket_holder(send.request))
-        cmd_send_icq_message_cb(send.request.chan_id, send.delivery_id, delivered, text);
+    if (is_awaited) cmd_send_icq_message_cb(send.request.chan_id, send.delivery_id, delivered, text);
 }
 
 // Null when it can be sent.
@@ -115,7 +127,8 @@ umessage_result icqm_send_message(int uid, int number, const umessage_parameters
     if (const char* reason = send_check(user, request)) return {.text = reason};
     const icq_send_result sent = icq_send_icq_message(*user->session, number, request.text);
     if (sent.error) return {.text = sent.error};
-    pending_sends.push_back({uid, sent.key, wait_ticket_for(chan_id), delivery_id, time_now() + result_wait_s});
+    pending_sends.push_back(
+        {uid, number, request.text, sent.key, wait_ticket_for(chan_id), delivery_id, time_now() + result_wait_s});
     return {delivery::online, lang_stringf("Message sent to %s user", "icq")};
 }
 

@@ -8,6 +8,7 @@
 #include "messages/umsg_deliver.h"
 
 // When it has gone out, cmd_send_icq_message_cb tells the waiting request within 15 seconds whether it has arrived.
+// Where none waits any more, the sender gets a message if it has not.
 umessage_result icqm_send_message(int uid, int number, const umessage_parameters& request, int chan_id,
                                   int delivery_id);
 

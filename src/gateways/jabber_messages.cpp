@@ -112,15 +112,11 @@ std::optional<std::string> sender_name(int uid, const std::string& address, cons
 std::string failure_notice(int uid, const std::string& address, const xml_element& error, stanza_origin origin) {
     const lang_scope his_language(gateway_language_of(uid));
     const std::string gateway = jabber_from(error).server;
-    std::string notice = lang_stringf("Your message to %s could not be delivered.", address.c_str()) + " ";
-    if (origin == stanza_origin::unreached)
-        notice += jabber_unreachable_text(gateway);
-    else
-        notice += lang_stringf("The server at %s gave this error message:", gateway.c_str()) + "\n\n'" +
-                  jabber_error_text(error) + "'";
-    if (const std::string& original = xml_child_text(error, "body"); !original.empty())
-        notice.append("\n\n").append(lang_get("Original message:")).append("\n\n").append(original);
-    return stringwidth(notice, umessage_max_text_bytes);
+    const std::string why = origin == stanza_origin::unreached
+                                ? jabber_unreachable_text(gateway)
+                                : lang_stringf("The server at %s gave this error message:", gateway.c_str()) + "\n\n'" +
+                                      jabber_error_text(error) + "'";
+    return gateway_failure_notice(address, why, xml_child_text(error, "body"));
 }
 
 // Why it is to go back; "" when it is delivered, delayed or of no interest.

@@ -285,8 +285,8 @@ void jabber_registration_lost(transport_user& entry) {
 void jabber_each_user_every_5_seconds() {
     jabber_transport_remove_invalid_entries();
     jabber_transport_users_for_each([now = time_now()](transport_user& entry) {
-        // Whoever is given a deleted user's name must not get his account with it.
-        if (!entry.removal_pending && jabber_user_to_uid(entry) == 0) return begin_removal(entry);
+        // He may have lost the right. And whoever is given a deleted user's name must not get his account with it.
+        if (!entry.removal_pending && !jabber_user_allowed(jabber_user_to_uid(entry))) return begin_removal(entry);
         if (!is_waiting(entry) || now < entry.wait_end) return;
         entry.wait_end = 0;
         if (entry.available_sent)

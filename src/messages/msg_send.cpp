@@ -281,17 +281,22 @@ bool is_complete(const send_run& run) {
 
 constexpr int every_target = -1;  // for whom the time-out answers
 
+void take_answer(chan& c, const std::shared_ptr<send_run>& run, const wait_answer& answer) {
+    // The time-out is for other servers: a long send here takes as long as it takes.
+    const bool is_early = answer.arg == every_target && !run->has_served_all();
+    for (int n = 0; send_target & each : run->targets)
+        if ((answer.arg == n++ || answer.arg == every_target) && !each.result && !is_early)
+            each.result = result_of_answer(answer);
+    if (is_early || !is_complete(*run))
+        return wait_park_again(c, ini_get_time(setting::remote_server_timeout), every_target,
+                               [&c, run](const wait_answer& next) { take_answer(c, run, next); });
+    run->chan_id = 0;
+    run->done(run->request, outcome_of(*run));
+}
+
 void await_answers(chan& c, const std::shared_ptr<send_run>& run) {
-    wait_park(c, ini_get_time(setting::remote_server_timeout), every_target, "", [&c, run](const wait_answer& answer) {
-        // The time-out is for other servers: a long send here takes as long as it takes.
-        if (answer.arg == every_target && !run->has_served_all()) return await_answers(c, run);
-        for (int n = 0; send_target & each : run->targets)
-            if ((answer.arg == n++ || answer.arg == every_target) && !each.result)
-                each.result = result_of_answer(answer);
-        if (!is_complete(*run)) return await_answers(c, run);
-        run->chan_id = 0;
-        run->done(run->request, outcome_of(*run));
-    });
+    wait_park(c, ini_get_time(setting::remote_server_timeout), every_target, "",
+              [&c, run](const wait_answer& answer) { take_answer(c, run, answer); });
 }
 
 bool may_take_time(const send_target& target, int from_uid) {

@@ -39,6 +39,9 @@ using wait_handler_fn = std::function<void(const wait_answer& answer)>;
 void wait_park(chan& c, int timeout_s, int argument, std::string_view request, wait_handler_fn handler,
                bool always_final = false);
 
+// For a handler that has had one of several answers: the tickets of the others stay good.
+void wait_park_again(chan& c, int timeout_s, int argument, wait_handler_fn handler);
+
 // These park for the setting remote_server_timeout, and ask.
 void host_wait_command(chan& c, int argument, int hid, std::string_view command, std::string_view request,
                        wait_handler_fn handler, bool always_final = false);

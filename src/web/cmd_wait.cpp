@@ -119,6 +119,11 @@ void wait_park(chan& c, int timeout_s, int argument, std::string_view request, w
     c.wait_arg = argument;
 }
 
+void wait_park_again(chan& c, int timeout_s, int argument, wait_handler_fn handler) {
+    wait_park(c, timeout_s, argument, "", std::move(handler));
+    c.waits_ended--;  // which run_handlers has just counted
+}
+
 web_result_callback host_wait_command_cb(const chan& c) {
     return [ticket = wait_ticket_for(c.id)](const web_result& result) {
         tmsg("host_wait_command_cb(%d,%d,%d,%d)\n", result.request_id, result.arg, result.ok, result.final);

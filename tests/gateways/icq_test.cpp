@@ -9,6 +9,7 @@
 #include "gateways/gateway_site.h"
 #include "gateways/icqm.h"
 #include "gateways/icqm_messages.h"
+#include "messages/msg_send.h"
 #include "web/cmd.h"
 
 namespace {
@@ -274,6 +275,33 @@ TEST_F(Icq, AMessageIsSentAgainUntilTheServerHasItAndTheSenderHearsHowItEnded) {
     }
     wait(20);
     expect_silence();
+}
+
+TEST_F(Icq, SeveralContactsAreWaitedForInOneSendAndALateFailureIsToldByMessage) {
+    connect_bob();
+    chan& c = *chan_new(chan_class::always);
+    c.internal = true;
+    chan_add(c);
+    umessage_parameters request;
+    request.from_hid = 1;
+    request.from_uid = bob;
+    request.text = "Hi";
+    const umsg_recipient contacts[] = {{0, 1, outside_uid, "7@icq"}, {0, 1, outside_uid, "8@icq"}};
+    size_t reached = 0;
+    cmd_deliver_messages(c, request, contacts,
+                         [&](const auto&, const send_outcome& outcome) { reached = outcome.reached.size(); });
+    const client_packet first = expect(270, false), second = expect(270, false);
+    acknowledge_packet(first);
+    EXPECT_EQ(reached, 0);
+    acknowledge_packet(second);
+    EXPECT_EQ(reached, 2);
+
+    request.text = "later";
+    ASSERT_TRUE(icqm_send_message(bob, 7, request, 0, 0));
+    expect(270, false);
+    wait(10);
+    EXPECT_EQ(inbox(), (lines{"7@icq <7@icq>: Your message to 7@icq could not be delivered. No response from ICQ "
+                              "server\n\nOriginal message:\n\nlater"}));
 }
 
 TEST_F(Icq, MessagesOfEveryKindArrive) {

@@ -163,6 +163,13 @@ TEST_F(JabberAccount, ItGoesWithItsUser) {
     EXPECT_WAIT(1, unregistration);
 }
 
+TEST_F(JabberAccount, ItGoesWithTheRightToIt) {
+    use_groups("permission_groups.eg");
+    connect_bob();
+    uinfo_setf2(*user_pgroup_find(default_pgroup()), user_flag2::disable_jabber, true);
+    EXPECT_WAIT(1, unregistration);
+}
+
 TEST_F(JabberAccount, NamesAreFoundInLowerCaseAndNoneCanPassForAnother) {
     link();
     sent();
