@@ -10,6 +10,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
+#include "base/refusal.h"
 #include "core/chan.h"
 #include "core/identity.h"
 #include "core/ini.h"
@@ -62,7 +63,7 @@ bool is_front_page(const chan& c) {
 
 // ---- The session begins
 
-std::optional<std::string> why_not_now(const Uinf& user, const chan& c) {
+refusal why_not_now(const Uinf& user, const chan& c) {
     if (form_def("reject_if_online") && user_find_online(user.uid))
         return lang_get("You are already logged in somewhere else");
     if (!c.client && !ini_true(setting::use_web_browser_interface) && !uinfo_isroot(user) && !uinfo_is_guest(user))
@@ -90,9 +91,9 @@ bool is_repeat_login(int uid) {
 
 // False when it has answered a refusal.
 bool cmd_login_finish(chan& c, const login_result& login) {
-    const std::optional<std::string> refusal = login.user ? why_not_now(*login.user, c) : login.message;
-    if (refusal) {
-        cmd_login_refused(c, *refusal);
+    const refusal why = login.user ? why_not_now(*login.user, c) : login.message;
+    if (why) {
+        cmd_login_refused(c, *why);
         return false;
     }
     Uinf& user = *login.user;

@@ -8,6 +8,7 @@
 #include "base/emsg.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
+#include "base/refusal.h"
 #include "base/safe.h"
 #include "core/identity.h"
 #include "core/ini.h"
@@ -181,8 +182,8 @@ member_row member_from_form(int row, const char* address_field) {
     return member;
 }
 
-const char* check_world(const gdat& group, const member_row& member) {
-    if (member.hid == host_id() || group_isworldwide(group)) return nullptr;
+refusal check_world(const gdat& group, const member_row& member) {
+    if (member.hid == host_id() || group_isworldwide(group)) return {};
     return lang_get(
         "You can't add non-local users to a discussion group that does not have the 'world-wide' property on.");
 }
@@ -200,7 +201,7 @@ std::string save_row(const gdat& group, int row, bool as_admin) {
     const int gid = group.gid;
     const auto is_on = [row](const char* field) { return !form_findi(field, row).empty(); };
     const member_row member = member_from_form(row, "c_user_email");
-    if (const char* refusal = check_world(group, member)) return refusal;
+    if (refusal why = check_world(group, member)) return *why;
 
     const bool editor_changes_group = as_admin || member_can_mod(gid, cmd_cur_hid(), cmd_cur_uid());
     const bool editor_moderates = as_admin || member_can_moderate(gid, cmd_cur_hid(), cmd_cur_uid());
@@ -228,7 +229,7 @@ std::string save_row(const gdat& group, int row, bool as_admin) {
 // One who is a member already keeps his rights and his choices.
 std::string add_row(const gdat& group, int row) {
     const member_row member = member_from_form(row, "c_email");
-    if (const char* refusal = check_world(group, member)) return refusal;
+    if (refusal why = check_world(group, member)) return *why;
     const group_choices choices =
         member_choices(member_find(group.gid, member.hid, member.uid).value_or(member_struct()));
     const bool saved = member_local_default(group.gid, member.user(), choices) &&

@@ -12,6 +12,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_time.h"
+#include "base/refusal.h"
 #include "base/safe.h"
 #include "core/ini.h"
 #include "discussion_pages/article_list.h"
@@ -241,27 +242,25 @@ bool is_or_lies_below(int gid, int n, int ancestor) {
     return n == ancestor;
 }
 
-// Why it cannot be done; null when it can.
-const char* check_move(int from_gid, int n, int to_gid, int new_parent) {
+refusal check_move(int from_gid, int n, int to_gid, int new_parent) {
     if (!cmd_can_move_article(from_gid, n)) return lang_get("You are not allowed to move that article");
     if (!member_can_post(to_gid, cmd_cur_hid(), cmd_cur_uid()))
         return lang_get("You are not allowed to post articles to the destination discussion group");
     if (!group_local(to_gid)) return lang_get("destination forum does not exist");
     if (!group_local(from_gid)) return lang_get("source forum does not exist");
     if (!is_visible(from_gid, n, cmd_item_viewer(from_gid))) return lang_get("Failed to read source item index");
-    if (new_parent <= 0) return nullptr;
+    if (new_parent <= 0) return {};
     if (!is_visible(to_gid, new_parent, cmd_item_viewer(to_gid)))
         return lang_get("There is no article with that number in the destination group");
     if (from_gid == to_gid && is_or_lies_below(from_gid, new_parent, n))
         return lang_get("An article cannot be moved below itself or one of its replies");
-    return nullptr;
+    return {};
 }
 
 void cmd_move_article(chan& c) {
     const int from_gid = form_find_int("from_gid"), to_gid = form_find_int("to_gid");
     const queued_move first{form_find_int("from_n"), form_find_int("to_n")};
-    if (const char* refusal = check_move(from_gid, first.number, to_gid, first.new_parent))
-        return cmd_ok(false, refusal);
+    if (refusal why = check_move(from_gid, first.number, to_gid, first.new_parent)) return cmd_ok(false, *why);
     const auto job = std::make_shared<move_job>(move_job{from_gid,
                                                          to_gid,
                                                          form_ticked("move_thread"),

@@ -6,6 +6,7 @@
 #include "base/emsg.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
+#include "base/refusal.h"
 #include "base/safe.h"
 #include "core/ini.h"
 #include "discussion_pages/cmd_group_lib.h"
@@ -89,15 +90,15 @@ void cmd_newgroup_fail(const std::string& reason, int gid, bool as_admin) {
     cmd_show_newgroup(as_admin);
 }
 
-// Why he may not; null when he may.
-const char* check_right(int gid, bool as_admin) {
+refusal check_right(int gid, bool as_admin) {
     if (gid < 1 && !as_admin && !user_can_use_discussions(cmd_cur_inf()))
         return lang_get("You are not allowed to use discussion groups");
-    if (gid < 1)
-        return as_admin || user_can_create_groups(cmd_cur_inf()) ? nullptr
-                                                                 : lang_get("You aren't allowed to create discussions");
+    if (gid < 1 && !as_admin && !user_can_create_groups(cmd_cur_inf()))
+        return lang_get("You aren't allowed to create discussions");
+    if (gid < 1) return {};
     if (!as_admin && !may_change(gid)) return lang_get("You don't have permission to modify this group");
-    return discussion(gid) ? nullptr : lang_get("Failed to get group details");
+    if (!discussion(gid)) return lang_get("Failed to get group details");
+    return {};
 }
 
 std::string check_news_name() {
@@ -182,8 +183,8 @@ void cmd_group_mod_num_do(chan&, int gid, bool as_admin) {
 
 int r_newgroup_do(chan&, bool as_admin) {
     const int asked = form_find_int("gid");
-    if (const char* refusal = check_right(asked, as_admin)) {
-        cmd_ok(false, refusal);
+    if (refusal why = check_right(asked, as_admin)) {
+        cmd_ok(false, *why);
         return 0;
     }
     const group_add_result saved = save_form(asked, as_admin);

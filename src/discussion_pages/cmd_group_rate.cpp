@@ -6,6 +6,7 @@
 
 #include "account/cmd_user.h"
 #include "base/lib_misc.h"
+#include "base/refusal.h"
 #include "base/safe.h"
 #include "core/ini.h"
 #include "discussion_pages/cmd_group_items.h"
@@ -35,8 +36,7 @@ struct rating_key {
 
 std::map<rating_key, int> daily_rate_rec;
 
-// Nothing when he may.
-std::optional<std::string> why_not_rate(int gid, int n) {
+refusal why_not_rate(int gid, int n) {
     const Uinf* user = cmd_cur_inf();
     if (!user) return "";
     if (std::string reason = group_check2(gid, lang_get("discussion"), false); !reason.empty()) return reason;
@@ -44,7 +44,7 @@ std::optional<std::string> why_not_rate(int gid, int n) {
         return lang_get("Guests can't rate articles");
     const std::optional<idx_item> item = idx_read_item(gid, n);
     if (!item || !item_can_see(cmd_item_viewer(gid), *item)) return str_format("No such article (%d,%d)\n", gid, n);
-    return std::nullopt;
+    return {};
 }
 
 int cmd_cur_user_get_rated_article(int gid, int n) {
@@ -87,16 +87,16 @@ void set_author_vars(const idx_item& item) {
 
 // ---- Commands
 
-std::optional<std::string> change_rating(int gid, int n, int stars) {
-    if (std::optional<std::string> reason = why_not_rate(gid, n)) return reason;
+refusal change_rating(int gid, int n, int stars) {
+    if (refusal why = why_not_rate(gid, n)) return why;
     if (const int before = cmd_cur_user_get_rated_article(gid, n); before > 0) {
         if (!item_del_rating(gid, n, before)) return item_err();
         cmd_cur_user_set_rated_article(gid, n, 0);
     }
-    if (stars == 0) return std::nullopt;
+    if (stars == 0) return {};
     if (!item_add_rating(gid, n, stars)) return item_err();
     cmd_cur_user_set_rated_article(gid, n, stars);
-    return std::nullopt;
+    return {};
 }
 
 // When it fails, it has answered.
@@ -144,17 +144,17 @@ void cmd_tpl_set_rating_data(int gid, const idx_item& item) {
     set_author_vars(item);
     cmd_tpl_set_times("rating_count", ratings_of(item));
 
-    const std::optional<std::string> refusal = why_not_rate(gid, item.number);
-    const int own = refusal ? 0 : cmd_cur_user_get_rated_article(gid, item.number);
-    tpl_set_on("can_rate_article", !refusal);
-    tpl_set("no_rate_reason", refusal.value_or(""));
+    const refusal why_not = why_not_rate(gid, item.number);
+    const int own = why_not ? 0 : cmd_cur_user_get_rated_article(gid, item.number);
+    tpl_set_on("can_rate_article", !why_not);
+    tpl_set("no_rate_reason", why_not.value_or(""));
     tpl_set_on("has_rated_before", own > 0);
     for (int stars = 1; const int count : item.ratings) {
         cmd_tpl_set_times("rating_count_" + std::to_string(stars), count);
-        if (!refusal) tpl_set("has_rated_" + std::to_string(stars), stars == own ? "on" : "off");
+        if (!why_not) tpl_set("has_rated_" + std::to_string(stars), stars == own ? "on" : "off");
         stars++;
     }
-    tpl_set("rating_data", rating_data(gid, item, !refusal, own));
+    tpl_set("rating_data", rating_data(gid, item, !why_not, own));
 }
 
 void cmd_daily_rate_rec_clear() {

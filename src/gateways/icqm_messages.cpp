@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/lib_time.h"
+#include "base/refusal.h"
 #include "gateways/gateway_delivery.h"
 #include "gateways/icqm.h"
 #include "messages/msg_send.h"
@@ -53,8 +54,7 @@ void answer(const icqm_pending_send& send, bool delivered, const char* phrase) {
     if (is_awaited) cmd_send_icq_message_cb(send.request.chan_id, send.delivery_id, delivered, text);
 }
 
-// Null when it can be sent.
-const char* send_check(const icqm_user* user, const umessage_parameters& request) {
+refusal send_check(const icqm_user* user, const umessage_parameters& request) {
     if (!icqm_running()) return lang_get("ICQ Not enabled");
     if (!user) return lang_get("You have not set up your icq account and password in your preferences");
     if (user->password_wrong)
@@ -62,7 +62,7 @@ const char* send_check(const icqm_user* user, const umessage_parameters& request
     if (!icqm_is_connected(*user))
         return lang_get("You have not been successfully connected to icq yet. Try again in a few minutes");
     if (!request.attachments.empty()) return lang_get("ICQ messages with attachments are not currently supported");
-    return nullptr;
+    return {};
 }
 
 // ---- Coming in
@@ -124,7 +124,7 @@ umessage_result icqm_send_message(int uid, int number, const umessage_parameters
                                   int delivery_id) {
     imsg("icqm_send_message(%d,%d)\n", uid, number);
     const icqm_user* user = icqm_find_user(uid);
-    if (const char* reason = send_check(user, request)) return {.text = reason};
+    if (refusal why = send_check(user, request)) return {.text = std::move(*why)};
     const icq_send_result sent = icq_send_icq_message(*user->session, number, request.text);
     if (sent.error) return {.text = sent.error};
     pending_sends.push_back(

@@ -5,6 +5,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
+#include "base/refusal.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
@@ -32,9 +33,6 @@
 namespace {
 
 constexpr size_t max_sent_copy_display_bytes = 999;
-
-// Why a delivery is not made, for the sender.
-using refusal = std::optional<std::string>;
 
 umessage_result refused(std::string why) {
     return {delivery::failed, std::move(why)};

@@ -10,6 +10,7 @@
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/outside.h"
+#include "base/refusal.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
@@ -114,7 +115,7 @@ login_result hand_out(const Uinf& model, int n) {
     return not_created();
 }
 
-std::optional<std::string> why_no_administrator(std::string_view password, chan& c) {
+refusal why_no_administrator(std::string_view password, chan& c) {
     if (!lib_ip_from_match(c.fd, ini_get(setting::admin_from)))
         return lang_stringf("Guest administration can't be performed from your ip address [%s]",
                             chan_remote_ip(c).c_str());
@@ -150,7 +151,7 @@ login_result user_guest_login(std::string_view name, std::string_view password, 
         return {.message = "Must create administrator (first user created) before using guest accounts"};
     if (auto blocked = user_pass_failed_recently(c, template_name)) return {.message = *blocked};
     const bool administrator = !password.empty();
-    if (auto refusal = administrator ? why_no_administrator(password, c) : std::nullopt) return {.message = *refusal};
+    if (refusal why = administrator ? why_no_administrator(password, c) : std::nullopt) return {.message = *why};
 
     Uinf* model = find_or_create(template_name);
     if (!model) {
