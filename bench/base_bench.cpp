@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <functional>
 
+#include "base/emsg.h"
 #include "base/lib_text.h"
 #include "containers/dmalloc.h"
 #include "containers/hash_table.h"

@@ -10,6 +10,7 @@
 #include "base/lib_text.h"
 #include "core/chan.h"
 #include "core/ini.h"
+#include "core/tcplib.h"
 #include "users/current_user.h"
 #include "users/loggedin.h"
 #include "users/user_login.h"

@@ -16,6 +16,7 @@
 #include "web/decode.h"
 #include "web/form.h"
 #include "web/lang.h"
+#include "web/lang_date.h"
 #include "web/page_vars.h"
 #include "web/reply.h"
 #include "web/request.h"

@@ -29,6 +29,7 @@
 #include "web/decode.h"
 #include "web/form.h"
 #include "web/lang.h"
+#include "web/lang_date.h"
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"

@@ -12,6 +12,7 @@
 #include "hosts/hosts.h"
 #include "users/user_table.h"
 #include "web/chains.h"
+#include "web/content_type.h"
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/reply.h"

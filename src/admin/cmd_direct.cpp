@@ -5,7 +5,6 @@
 #include "admin/cmd_manager.h"
 #include "admin/ini_writer.h"
 #include "base/emsg.h"
-#include "base/lib_active.h"
 #include "base/lib_date.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
@@ -15,6 +14,7 @@
 #include "base/safe.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "core/lib_active.h"
 #include "core/lib_crash.h"
 #include "hosts/must_tell.h"
 #include "messages/msg_send.h"
@@ -25,6 +25,7 @@
 #include "users/user_import.h"
 #include "users/user_table.h"
 #include "web/cmd.h"
+#include "web/lang_date.h"
 #include "web/reply.h"
 #include "web/request.h"
 

@@ -27,6 +27,7 @@
 #include "web/request.h"
 #include "web/routes.h"
 #include "web/tpl.h"
+#include "web/tpl_path.h"
 #include "web/tpl_tables.h"
 
 namespace {

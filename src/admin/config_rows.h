@@ -7,7 +7,7 @@
 
 #include <span>
 
-#include "base/setting.h"
+#include "core/setting.h"
 
 struct config_option {
     setting which;      // none: a heading

@@ -10,6 +10,7 @@
 #include "core/chan.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "core/tcplib.h"
 #include "users/user_login.h"
 #include "users/user_table.h"
 #include "web/admin_rights.h"

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "base/setting.h"
+#include "core/setting.h"
 
 // What a form holds in place of a stored password. When it comes back, the password stays.
 constexpr const char* ini_unchanged_password = "(unchanged)";

@@ -9,8 +9,8 @@
 #include <utility>
 #include <vector>
 
+#include "base/emsg.h"
 #include "base/safe.h"
-#include "core/lib_crash.h"
 
 namespace {
 

@@ -1,5 +1,7 @@
 #include "base/emsg.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdarg>
@@ -14,8 +16,7 @@
 #include "base/lib_time.h"
 #include "base/outside.h"
 #include "base/pf_snprintf.h"
-#include "base/upcalls.h"
-#include "core/lib_crash.h"
+#include "base/trace_ring.h"
 
 namespace {
 
@@ -32,27 +33,26 @@ enum class log_kind {
 
 struct log_row {
     const char* name;
-    setting configured_by;
     log_kind kind = log_kind::ordinary;
 };
 
 constexpr log_row log_rows[log_count] = {
-    {"error", setting::log_error, log_kind::serious},
-    {"info", setting::log_info, log_kind::per_run},
-    {"debug", setting::log_debug, log_kind::per_run},
-    {"tcp_info", setting::log_tcp_info},
-    {"tcp_data", setting::log_tcp_data},
-    {"stats", setting::log_stats},
-    {"users", setting::log_users},
-    {"actions", setting::log_actions},
-    {"email_in", setting::log_email_in},
-    {"email_out", setting::log_email_out},
-    {"ex_process", setting::log_ex_process},
-    {"discussion", setting::log_discussion},
-    {"chat", setting::log_chat},
-    {"talk", setting::log_talk},
-    {"messages", setting::log_messages},
-    {"warning", setting::log_warning, log_kind::serious},
+    {"error", log_kind::serious},
+    {"info", log_kind::per_run},
+    {"debug", log_kind::per_run},
+    {"tcp_info"},
+    {"tcp_data"},
+    {"stats"},
+    {"users"},
+    {"actions"},
+    {"email_in"},
+    {"email_out"},
+    {"ex_process"},
+    {"discussion"},
+    {"chat"},
+    {"talk"},
+    {"messages"},
+    {"warning", log_kind::serious},
 };
 
 struct log_config {
@@ -75,7 +75,9 @@ struct log_file {
 
 // Never destroyed: the destructors of other modules' objects log while the program ends.
 auto& logs = *new std::array<log_file, log_count>;
+bool is_main_process = false;
 bool logging_enabled = false;
+bool is_testing = false;
 bool install_mode = false;
 bool has_console = true;
 
@@ -206,7 +208,7 @@ struct entry_point {
 };
 
 bool wants_echo(echoed when) {
-    return when == echoed::when_testing ? !install_mode && ini_true(setting::testing) : when != echoed::never;
+    return when == echoed::when_testing ? !install_mode && is_testing : when != echoed::never;
 }
 
 template <size_t max_chars = line_chars>
@@ -257,16 +259,15 @@ bool is_yes(std::string_view word, std::string_view own_word) {
     return equal_nocase(word, own_word) || equal_nocase(word, "true") || word == "1";
 }
 
-// The setting is "on 1MB 3 flush"; words that are missing at its end leave the defaults.
-log_config read_config(const log_row& row) {
+log_config read_config(const log_row& row, const std::string& text, bool debug) {
     log_config config = {.path = file_root("log/") + row.name + ".log", .cycle_at_open = row.kind == log_kind::per_run};
-    std::vector<std::string> words = token_split(ini_get(row.configured_by), white_space);
+    std::vector<std::string> words = token_split(text, white_space);
     if (words.size() > 0) config.on = is_yes(words[0], "on");
     if (words.size() > 1) config.max_size = std::clamp<int64_t>(lib_bytes_parse(words[1]), 1, largest_max_bytes);
     if (words.size() > 2) config.num_old = std::clamp(str_to_int(words[2]), 1, most_old_copies);
     if (words.size() > 3) config.flush = is_yes(words[3], "flush");
 
-    if (ini_true(setting::debug)) config.on = config.flush = true;
+    if (debug) config.on = config.flush = true;
     if (row.kind == log_kind::serious) {
         config.on = true;
         config.time_stamp = lib_dateyeartime_with_millis;
@@ -306,6 +307,16 @@ constexpr entry_point test_entry = {debug, echoed::when_testing};
     va_start(args, format);                                                                                            \
     call;                                                                                                              \
     va_end(args)
+
+// A flag that every fork clears, because asking for the process id would be a system call for each log line.
+void lib_set_main_thread() {
+    [[maybe_unused]] static int registered = pthread_atfork(nullptr, nullptr, [] { is_main_process = false; });
+    is_main_process = true;
+}
+
+bool lib_is_main_thread() {
+    return is_main_process;
+}
 
 void emsg2(const char* format, ...) {
     WITH_ARGS(enter(error_entry, format, args));
@@ -403,9 +414,11 @@ bool log_debug_flush() {
     return log_debug() && log_of(log_id::debug).config.flush;
 }
 
-void imsg_ini_reload() {
+void imsg_ini_reload(const log_settings& settings) {
     lib_mkdir(file_root("log/"));
-    for (int n = 0; n < log_count; n++) logs[n].config = read_config(log_rows[n]);
+    is_testing = settings.testing;
+    trace_set_exact_times(settings.debug);
+    for (int n = 0; n < log_count; n++) logs[n].config = read_config(log_rows[n], settings.logs[n], settings.debug);
     for (int n = static_cast<int>(log_id::debug); n <= static_cast<int>(log_id::messages); n++)
         announce(log_rows[n].name, logs[n].config);
 }

@@ -50,6 +50,11 @@ private:
 // Where a report goes: an entry point below, the crash report, a page.
 typedef void (*print_fn)(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
+// The main process is the one that logs and keeps books on memory and files. None is before main has said so, nor a
+// forked child.
+void lib_set_main_thread();
+bool lib_is_main_thread();
+
 // The position of the log call that is being made, for the crash report.
 inline const char* lm_file = "";
 inline int lm_line = 0;
@@ -99,7 +104,14 @@ bool log_debug();
 bool log_info_flush();  // on, and flushed at every line
 bool log_debug_flush();
 
-void imsg_ini_reload();          // configures every log from its setting; open files stay open
+// What the settings file says of the logs. A log's text is "on 1MB 3 flush"; missing words leave the defaults.
+struct log_settings {
+    std::array<std::string, log_count> logs;  // by log_id
+    bool debug = false;                       // all are on and flushed
+    bool testing = false;                     // tmsg reaches the console
+};
+
+void imsg_ini_reload(const log_settings& settings);  // configures every log; open files stay open
 void imsg_set_enabled(bool on);  // until it is on, lines reach only the console and the crash report
 void imsg_console_gone();        // after detaching: lines are no longer made for it
 void imsg_flush();

@@ -9,12 +9,10 @@
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/safe.h"
-#include "base/upcalls.h"
 
 namespace {
 
 constexpr int tm_base_year = 1900;
-constexpr int earliest_typed_year = 1800;
 constexpr int longest_duration_s = INT32_MAX - 1;
 
 // "Febuary" is how it has always been written; the right spelling is recognised by its first three letters.
@@ -47,22 +45,6 @@ int valid_month(int month) {
     return std::clamp(month, 1, 12);
 }
 
-mydate nearest_valid(const mydate& date) {
-    return {date.year, valid_month(date.month), std::clamp(date.day, 1, lib_days_in_month(date.month, date.year))};
-}
-
-struct user_time {
-    tm fields;
-    std::string zone;  // with its blank; empty when none is to be shown
-};
-
-user_time as_the_user_sees(time_t time) {
-    user_time shown{lib_localtime(time)};
-    const bool in_other_zone = lib_adjust_time(shown.fields);
-    if (!in_other_zone && ini_true(setting::timezone_add)) shown.zone = " " + lib_timezone(time);
-    return shown;
-}
-
 std::string count_text(int64_t count, const unit_words& unit) {
     return str_format("%ld %s", long{count}, lang_get(count == 1 ? unit.one : unit.many));
 }
@@ -76,57 +58,7 @@ std::string two_units_text(int64_t count, int per_large, const unit_words& large
     return count_text(count / per_large, large) + " " + lang_get("and") + " " + count_text(count % per_large, small);
 }
 
-int typed_year(int typed) {
-    if (typed >= 200) return std::max(typed, earliest_typed_year);
-    if (typed >= 100) return tm_base_year + typed;
-    const int this_year = lib_get_year();
-    return this_year - (this_year - std::max(typed, 0)) % 100;
-}
-
-// The first month that passes the test; 0 when none does.
-template <typename Test>
-int first_month(Test test) {
-    for (int month = 1; month <= 12; month++)
-        if (test(month)) return month;
-    return 0;
-}
-
 }  // namespace
-
-std::string lib_time_string(time_t time) {
-    return lang_time_string(lib_localtime_user(time));
-}
-
-std::string lib_date_string3(time_t time, bool with_weekday) {
-    const user_time shown = as_the_user_sees(time);
-    return lang_date_string(shown.fields, with_weekday) + shown.zone;
-}
-
-std::string lib_date_string(time_t time) {
-    return lib_date_string3(time, true);
-}
-
-std::string lib_date_string_long(time_t time) {
-    return lib_date_string3(time, true);
-}
-
-std::string lib_date_string_short(time_t time) {
-    return lib_date_string3(time, false);
-}
-
-std::string lib_datetime_string(time_t time) {
-    const user_time shown = as_the_user_sees(time);
-    return lang_datetime_string(shown.fields, shown.zone);
-}
-
-std::string lib_datetime_string_no_adjust(time_t time) {
-    return lang_datetime_string(lib_localtime(time), "");
-}
-
-std::string lib_datetime_string_GMT(time_t time) {
-    const tm gmt = lib_gmtime(time);
-    return lang_date_string(gmt, true) + " " + lang_time_string(gmt) + " GMT";
-}
 
 std::string lib_web_date_at(time_t time) {
     // Every reply has one, and those of one second have the same.
@@ -223,8 +155,12 @@ int lib_time_parse(std::string_view text) {
     return static_cast<int>(std::clamp<double>(seconds, -longest_duration_s, longest_duration_s));
 }
 
+mydate lib_mydate_nearest(const mydate& date) {
+    return {date.year, valid_month(date.month), std::clamp(date.day, 1, lib_days_in_month(date.month, date.year))};
+}
+
 int lib_mydate_to_int(mydate date) {
-    date = nearest_valid(date);
+    date = lib_mydate_nearest(date);
     return static_cast<int>(date.year * int64_t{1000} + date.month * 50 + date.day);
 }
 
@@ -241,37 +177,9 @@ mydate lib_mydate_now() {
     return lib_to_mydate(time_now());
 }
 
-std::string lib_mydate_tostring(const mydate& date) {
-    const tm fields = {.tm_mday = date.day, .tm_mon = valid_month(date.month) - 1, .tm_year = date.year - tm_base_year};
-    return lang_date_string(fields, false);
-}
-
-std::string lib_int_to_date(int packed) {
-    return lib_mydate_tostring(lib_int_to_mydate(packed));
-}
-
 int lib_myage(const mydate& born, const mydate& now) {
     const bool birthday_ahead = std::pair(now.month, now.day) < std::pair(born.month, born.day);
     return now.year - born.year - (birthday_ahead ? 1 : 0);
-}
-
-std::optional<mydate> lib_date_parse(std::string_view text) {
-    dmsg("lib_parse_date(%s)\n", std::string(text).c_str());
-    const std::vector<std::string> tokens = token_split(text, " \t\r\n\\/,:;.-");
-    if (tokens.size() < 2) return std::nullopt;
-
-    std::string_view month = tokens[0], day = tokens[1];
-    if (ini_true(setting::date_day_first)) std::swap(month, day);
-    if (!ascii_isdigit(day[0])) std::swap(month, day);
-    if (!ascii_isdigit(day[0])) return std::nullopt;
-
-    mydate date = {
-        .year = tokens.size() > 2 ? typed_year(str_to_int(tokens[2])) : lib_get_year(),
-        .month = ascii_isdigit(month[0]) ? str_to_int(month) : lib_month_to_int(month),
-        .day = str_to_int(day),
-    };
-    if (date.month > 12 && date.day <= 12) std::swap(date.month, date.day);
-    return nearest_valid(date);
 }
 
 int lib_get_year() {
@@ -290,15 +198,8 @@ const char* lib_month_name(int month) {
     return month_names[valid_month(month) - 1];
 }
 
-int lib_month_to_int(std::string_view name) {
-    if (name.size() < 3) return 1;
-    if (int month = first_month([&](int m) { return equal_nocase(name, lib_month_name(m)); })) return month;
-    if (int month = first_month([&](int m) { return equal_nocase(name, lang_month_name(m)); })) return month;
-    if (int month = first_month([&](int m) { return strncmpnc(name, lang_month_name(m), 3) == 0; })) return month;
-    return lib_month_to_int_old(name);
-}
-
 int lib_month_to_int_old(std::string_view name) {
-    const int month = first_month([&](int m) { return lib_stri_begins_with(name, short_month_names[m - 1]); });
-    return month != 0 ? month : 12;
+    const auto found =
+        std::ranges::find_if(short_month_names, [&](const char* month) { return lib_stri_begins_with(name, month); });
+    return std::min(static_cast<int>(found - short_month_names) + 1, 12);
 }

@@ -11,67 +11,13 @@
 #include "base/lib_text.h"
 #include "base/mfile.h"
 #include "base/safe.h"
-#include "base/upcalls.h"
 
 namespace {
 
-constexpr int no_socket = -1;
 constexpr int64_t largest_shown_in_unit = 9999;
 constexpr size_t longest_options_list = 4997;
-constexpr const char* unknown_type = "application/octet-stream";
 
 int own_host_id = 0;
-
-enum class place {
-    from_first_dot,  // the extension is all that follows the first "." of the name
-    anywhere,
-    end,
-};
-
-struct content_type_row {
-    std::string_view extension;
-    place where;
-    const char* type;
-};
-
-// The last row that applies wins: "page.htm.txt" is HTML.
-constexpr content_type_row content_types[] = {
-    {".h", place::from_first_dot, "text/plain"},
-    {".c", place::from_first_dot, "text/plain"},
-    {".log", place::anywhere, "text/plain"},
-    {".ini", place::anywhere, "text/plain"},
-    {".conf", place::anywhere, "text/plain"},
-    {".cpp", place::anywhere, "text/plain"},
-    {".pas", place::anywhere, "text/plain"},
-    {".js", place::anywhere, unknown_type},
-    {".js", place::end, "text/javascript"},
-    {".jpg", place::anywhere, "image/JPEG"},
-    {".jpeg", place::anywhere, "image/JPEG"},
-    {".bmp", place::anywhere, "image/x-xbitmap"},
-    {".gif", place::anywhere, "image/GIF"},
-    {".exe", place::anywhere, unknown_type},
-    {".doc", place::anywhere, unknown_type},
-    {".zip", place::anywhere, "application/x-zip-compressed"},
-    {".xls", place::anywhere, unknown_type},
-    {".mpg", place::anywhere, "video/mpeg"},
-    {".mpeg", place::anywhere, "video/mpeg"},
-    {".txt", place::anywhere, "text/plain"},
-    {".htm", place::anywhere, "text/html"},
-    {".wav", place::anywhere, "audio/x-wav"},
-    {".css", place::end, "text/css"},
-    {".png", place::end, "image/png"},
-    {".svg", place::end, "image/svg+xml"},
-    {".ico", place::end, "image/x-icon"},
-};
-
-bool applies(const content_type_row& row, std::string_view name) {
-    switch (row.where) {
-    case place::from_first_dot: return name.substr(lib_first_pos_in(name, ".")) == row.extension;
-    case place::anywhere: return str_contains(name, row.extension);
-    case place::end: return name.ends_with(row.extension);
-    }
-    return false;
-}
 
 bool inside(std::span<const uint8_t> map, int n) {
     return n >= 0 && static_cast<size_t>(n / 8) < map.size();
@@ -94,14 +40,6 @@ int host_id() {
 
 void set_host_id(int id) {
     own_host_id = id;
-}
-
-const std::string& lib_host_name() {
-    return ini_get(setting::domain);
-}
-
-std::string lib_program_name() {
-    return kalto_program_name();
 }
 
 bool bmp_isset(std::span<const uint8_t> map, int n) {
@@ -128,21 +66,6 @@ void lib_swap(int& a, int& b) {
     std::swap(a, b);
 }
 
-std::string lib_ip(int socket) {
-    return socket == no_socket ? "badip" : tcp_remoteip(socket);
-}
-
-bool lib_ip_from_match(int socket, std::string_view patterns) {
-    return lib_ip_from_match2(socket, "", patterns);
-}
-
-bool lib_ip_from_match2(int socket, std::string_view exact, std::string_view patterns) {
-    if (socket == no_socket) return false;
-    const std::string address = tcp_remoteip(socket);
-    dmsg("connection from [%s]\n", address.c_str());
-    return address == exact || lib_match(patterns, address);
-}
-
 uint32_t lib_ip_to_int(std::string_view dotted) {
     uint32_t address = 0;
     while (const auto part = token_next(dotted, ".")) address = address * 256 + str_to_int(*part);
@@ -151,15 +74,6 @@ uint32_t lib_ip_to_int(std::string_view dotted) {
 
 std::string lib_int_to_ip(uint32_t address) {
     return str_format("%u.%u.%u.%u", address >> 24, address >> 16 & 255, address >> 8 & 255, address & 255);
-}
-
-const char* lib_content_type(std::string_view file_name) {
-    const std::string name = str_lower(file_name);
-    dmsg("lib_content_type(%s)\n", name.c_str());
-    const char* type = unknown_type;
-    for (const content_type_row& row : content_types)
-        if (applies(row, name)) type = row.type;
-    return type;
 }
 
 int lib_version_to_int(std::string_view text) {

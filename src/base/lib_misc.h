@@ -1,5 +1,5 @@
 // lib_misc.h: the small helpers that everybody needs: this server's host id, bits, random numbers and passwords,
-// the peer's address, MIME types, version numbers, counts and sizes.
+// version numbers, counts and sizes.
 #pragma once
 
 #include <cstdint>
@@ -10,8 +10,6 @@
 // This server among the servers of one installation; 0 until the settings are loaded.
 int host_id();
 void set_host_id(int id);
-const std::string& lib_host_name();  // the setting domain
-std::string lib_program_name();      // as shown to users
 
 // Bit n of a map is bit n % 8 of byte n / 8. A bit outside the map reads as clear and cannot be changed.
 bool bmp_isset(std::span<const uint8_t> map, int n);
@@ -65,15 +63,8 @@ std::string lib_pass_new();                   // three syllables of three letter
 std::string lib_pass_new2(int length);        // any lower-case letters
 bool lib_pass_reject(std::string_view text);  // it holds a word that we would not send to a new user
 
-// The peer of a socket; -1 is no socket, which has the address "badip" and matches nothing.
-std::string lib_ip(int socket);  // "127.0.0.1" when the peer is this machine
-// The patterns are those of lib_match: "10.0.*,!10.0.0.1". An empty list matches nothing.
-bool lib_ip_from_match(int socket, std::string_view patterns);
-bool lib_ip_from_match2(int socket, std::string_view exact, std::string_view patterns);  // or it is that address
 uint32_t lib_ip_to_int(std::string_view dotted);  // the first part is the highest byte
 std::string lib_int_to_ip(uint32_t address);
-
-const char* lib_content_type(std::string_view file_name);  // "application/octet-stream" when unknown
 
 // "2.9e" is 2905: 1000 * major + 100 * digit + the letter's place in the alphabet.
 int lib_version_to_int(std::string_view text);  // -1 when malformed

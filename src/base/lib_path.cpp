@@ -1,38 +1,26 @@
 #include "base/lib_path.h"
 
 #include <algorithm>
-#include <initializer_list>
 
 #include "base/dlib.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
-#include "base/upcalls.h"
 
 namespace {
 
-bool is_pages = false, is_help = false, is_zelvik_client = false;
-
-std::string joined(std::initializer_list<std::string_view> components) {
-    size_t length = 0;
-    for (std::string_view component : components) length += component.size() + 1;
-    std::string path;
-    path.reserve(length);
-    for (std::string_view component : components) path.append(component).push_back('/');
-    path.pop_back();
-    return path;
-}
+std::string data_dir = ".";
 
 // Where the flat layout of users or of groups ends.
 struct layout_change {
     const char* file;
     int32_t earliest;
-    int32_t (*last_id)();
+    int32_t (*last_id)() = nullptr;
     int32_t first_deep_id = 0;  // 0 until it is known
 };
 
-layout_change user_layout = {"users/hash_change.txt", 10'000, vars_last_uid};
-layout_change group_layout = {"items/hash_change.txt", 100, vars_last_gid};
+layout_change user_layout = {"users/hash_change.txt", 10'000};
+layout_change group_layout = {"items/hash_change.txt", 100};
 
 int32_t first_deep_id(layout_change& layout) {
     if (layout.first_deep_id > 0) return layout.first_deep_id;
@@ -50,24 +38,42 @@ int32_t first_deep_id(layout_change& layout) {
 
 }  // namespace
 
+std::string path_join(std::initializer_list<std::string_view> components) {
+    size_t length = 0;
+    for (std::string_view component : components) length += component.size() + 1;
+    std::string path;
+    path.reserve(length);
+    for (std::string_view component : components) path.append(component).push_back('/');
+    path.pop_back();
+    return path;
+}
+
+void file_set_root(std::string_view path) {
+    data_dir = path.empty() ? "." : path;
+}
+
+const std::string& file_data_dir() {
+    return data_dir;
+}
+
 void lib_init() {
     lib_mkdir(file_work(""));
 }
 
 std::string file_root(std::string_view name) {
-    return joined({kalto_path(), name});
+    return path_join({data_dir, name});
 }
 
 std::string file_work(std::string_view name) {
-    return joined({kalto_path(), "work", name});
+    return path_join({data_dir, "work", name});
 }
 
 std::string file_client(std::string_view name) {
-    return joined({kalto_path(), "client", name});
+    return path_join({data_dir, "client", name});
 }
 
 std::string file_lang(std::string_view name) {
-    return joined({kalto_path(), "lang", name});
+    return path_join({data_dir, "lang", name});
 }
 
 std::string file_partn(int n) {
@@ -90,15 +96,20 @@ int32_t group_change_hash_at() {
     return first_deep_id(group_layout);
 }
 
+void file_set_last_ids(int32_t (*last_uid)(), int32_t (*last_gid)()) {
+    user_layout.last_id = last_uid;
+    group_layout.last_id = last_gid;
+}
+
 std::string file_user_dir(int32_t uid) {
-    const char* data = kalto_path().c_str();
+    const char* data = data_dir.c_str();
     if (uid < user_change_hash_at()) return str_format("%s/users/u%d/%d", data, uid / 100, uid);
     return str_format("%s/users/uhigh/u%d/u%d/u%d/u%d/%d", data, uid / 100'000'000, uid / 1'000'000 % 100,
                       uid / 10'000 % 100, uid / 100 % 100, uid);
 }
 
 std::string file_user_file(int32_t uid, std::string_view name) {
-    return joined({file_user_dir(uid), name});
+    return path_join({file_user_dir(uid), name});
 }
 
 std::string file_loggedin(int32_t uid) {
@@ -118,13 +129,13 @@ std::string file_user(int32_t uid) {
 }
 
 std::string file_items_dir(int32_t gid) {
-    const char* data = kalto_path().c_str();
+    const char* data = data_dir.c_str();
     if (gid < group_change_hash_at()) return str_format("%s/items/%d", data, gid);
     return str_format("%s/items/high/g%d/g%d/%d", data, gid / 10'000, gid / 100, gid);
 }
 
 std::string file_group(int32_t gid, std::string_view name) {
-    return joined({file_items_dir(gid), name});
+    return path_join({file_items_dir(gid), name});
 }
 
 std::string file_item_idx(int32_t gid, int bucket) {
@@ -153,50 +164,4 @@ std::string file_members(int32_t gid) {
 
 std::string file_members_new(int32_t gid) {
     return file_group(gid, "members.new");
-}
-
-void file_set_is_pages(bool on) {
-    is_pages = on;
-}
-
-void file_set_is_help(bool on) {
-    is_help = on;
-}
-
-void file_set_zelvik_client(bool on) {
-    is_zelvik_client = on;
-}
-
-bool file_is_pages() {
-    return is_pages;
-}
-
-bool file_is_help() {
-    return is_help;
-}
-
-bool file_is_zelvik_client() {
-    return is_zelvik_client;
-}
-
-std::string file_tpl3(std::string_view base, std::string_view name, std::string_view lang, std::string_view set) {
-    std::string path;
-    if (!lang.empty() && !set.empty() && lib_exists(path = joined({base, lang, set, name}))) return path;
-    if (!lang.empty() && lib_exists(path = joined({base, lang, name}))) return path;
-    if (!set.empty() && lib_exists(path = joined({base, set, name}))) return path;
-    return joined({base, name});
-}
-
-std::string file_tpl2(std::string_view base, std::string_view name) {
-    return file_tpl3(base, name, lang_current(), lang_get_tpl_name());
-}
-
-std::string file_tpl(std::string_view name) {
-    return file_tpl2(file_root(file_tpl_tree()), name);
-}
-
-std::string_view file_tpl_tree() {
-    if (is_pages) return "pages";
-    if (is_help) return "help";
-    return is_zelvik_client ? "tplzk" : "tpl";
 }

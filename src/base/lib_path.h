@@ -1,14 +1,20 @@
 // lib_path.h: every path in the data directory. Nobody else puts the setting `path` in front of a name.
+// The templates' are in web/tpl_path.h.
 // The builders create nothing and do not look at the name: one that comes from outside must pass outside_path_ok.
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 
-void lib_init();  // creates the data directory and work/
+std::string path_join(std::initializer_list<std::string_view> components);  // with a "/" between them
 
-std::string file_root(std::string_view name);    // <data>/name; "." stands for an empty `path`
+void file_set_root(std::string_view path);  // the data directory, with every load of the settings; "" is "."
+const std::string& file_data_dir();
+void lib_init();  // creates it and work/
+
+std::string file_root(std::string_view name);    // <data>/name
 std::string file_work(std::string_view name);    // <data>/work/name
 std::string file_client(std::string_view name);  // <data>/client/name
 std::string file_lang(std::string_view name);    // <data>/lang/name
@@ -20,6 +26,8 @@ std::string file_nntp(int n);                    // work/n_<n>.tmp: an article b
 // users/hash_change.txt and items/hash_change.txt.
 int32_t user_change_hash_at();
 int32_t group_change_hash_at();
+// Who knows the highest ids in use, which at that first use decide (core/vars.cpp).
+void file_set_last_ids(int32_t (*last_uid)(), int32_t (*last_gid)());
 
 std::string file_user_dir(int32_t uid);  // users/u12/1234 or users/uhigh/u1/u23/u45/u67/123456789; no final "/"
 std::string file_user_file(int32_t uid, std::string_view name);
@@ -38,21 +46,6 @@ std::string file_ifile_n(int32_t gid, int32_t fid);  // f_<fid>.dat: an attached
 std::string file_members(int32_t gid);               // members.dat
 std::string file_members_new(int32_t gid);           // members.new
 
-// Which tree file_tpl looks in: pages/ before help/ before tplzk/ (the desktop client's), else tpl/.
-// The flags are the whole server's: whoever sets one clears it on every way out of the request.
-void file_set_is_pages(bool on);
-void file_set_is_help(bool on);
-void file_set_zelvik_client(bool on);
-bool file_is_pages();
-bool file_is_help();
-bool file_is_zelvik_client();
-
-// The first that exists of base/lang/set/name, base/lang/name and base/set/name; else base/name, existing or not.
-std::string file_tpl3(std::string_view base, std::string_view name, std::string_view lang, std::string_view set);
-std::string file_tpl2(std::string_view base, std::string_view name);  // in the current language and template set
-std::string file_tpl(std::string_view name);                          // and in the tree that the flags choose
-std::string_view file_tpl_tree();                                     // that tree: "pages", "help", "tplzk" or "tpl"
-
 // Second names, for callers to whom they say more.
 inline constexpr auto& file_root2 = file_root;
 inline constexpr auto& file_work2 = file_work;
@@ -60,4 +53,3 @@ inline constexpr auto& file_user_dir_file = file_user_file;
 inline constexpr auto& file_items = file_group;
 inline constexpr auto& file_item_dir = file_items_dir;
 inline constexpr auto& file_ifile_dir = file_items_dir;
-inline constexpr auto& file_define = file_tpl;

@@ -5,7 +5,6 @@
 #include "base/emsg.h"
 #include "base/lib_date.h"
 #include "base/lib_misc.h"
-#include "base/upcalls.h"
 
 namespace {
 
@@ -18,6 +17,8 @@ bool warned_of_step_back = false;
 
 int user_offset_s = 0;
 int previous_offset_s = 0;
+
+std::string zone_name;
 
 int64_t steady_nanoseconds() {
     timespec now;
@@ -117,9 +118,12 @@ tm lib_localtime_user(time_t time) {
     return lib_localtime(lib_adjust_time_t(time));
 }
 
+void lib_set_timezone(std::string_view name) {
+    zone_name = name;
+}
+
 std::string lib_timezone(time_t time) {
-    const std::string& configured = ini_get(setting::timezone_post);
-    if (!configured.empty() && configured != "x") return configured;
+    if (!zone_name.empty() && zone_name != "x") return zone_name;
     return lib_offset_to_timezone(lib_cur_timezone_offset_mins_at(time, false));
 }
 

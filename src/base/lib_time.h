@@ -1,13 +1,14 @@
 // lib_time.h: the server's clock, interval timers, the time offset of the user being served, local time and the
 // stamps in front of log lines. The texts that people read are in lib_date.h.
 //
-// The first half (lib_time.cpp) logs and reads settings. The second half (lib_time_local.cpp) calls nothing of the
+// The first half (lib_time.cpp) logs. The second half (lib_time_local.cpp) calls nothing of the
 // server but time_now, so the helper programs can link it.
 #pragma once
 
 #include <cstdint>
 #include <ctime>
 #include <string>
+#include <string_view>
 
 // The time for everything that is stored or compared. It never runs backwards: when the system clock is set back,
 // it stands still until the clock has caught up.
@@ -34,7 +35,8 @@ time_t lib_adjust_time_t(time_t time);
 bool lib_adjust_time(tm& local);  // true when the offset is so large that our zone's name would be wrong beside it
 tm lib_localtime_user(time_t time);
 
-std::string lib_timezone(time_t time);  // the zone to write after a time: the setting timezone_post, else "+hhmm"
+std::string lib_timezone(time_t time);         // the zone to write after a time: the name that was set, else "+hhmm"
+void lib_set_timezone(std::string_view name);  // "" and "x" are none
 
 // Seconds from now to a time of day on another clock, whose day of the month is our yesterday, today or tomorrow.
 int lib_time_diff(int day, int hour, int minute, int second);

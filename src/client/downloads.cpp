@@ -1,6 +1,5 @@
 // The downloads of the desktop client under the path "files/": those that lie ready, and those built for one request.
 #include "base/emsg.h"
-#include "base/lib_active.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
@@ -8,6 +7,7 @@
 #include "base/mfile.h"
 #include "client/winclient.h"
 #include "core/chan.h"
+#include "core/lib_active.h"
 #include "web/cmd.h"
 #include "web/form.h"
 #include "web/lang.h"

@@ -10,6 +10,8 @@
 #include <string>
 #include <string_view>
 
+#include "core/lib_active.h"
+
 // ---- What there is
 
 void winclient_scan();

@@ -4,7 +4,6 @@
 
 #include "base/dir.h"
 #include "base/emsg.h"
-#include "base/lib_active.h"
 #include "base/lib_file.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
@@ -18,6 +17,7 @@
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "core/lib_active.h"
 #include "web/lang.h"
 
 namespace {

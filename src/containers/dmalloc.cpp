@@ -13,8 +13,6 @@
 
 #include "base/emsg.h"
 #include "base/safe.h"
-#include "base/upcalls.h"
-#include "core/lib_crash.h"
 
 namespace {
 
@@ -46,6 +44,8 @@ struct {
     long mallocs = 0, strdups = 0, empty_strdups = 0, reallocs = 0, frees = 0;
 } books;
 
+void (*before_the_end)() = [] {};
+
 char shared_empty_text[1];
 
 // Never destroyed: the destructors of other files' statics may still free blocks.
@@ -62,7 +62,7 @@ std::vector<listing> list_oldest_first() {
 }
 
 [[noreturn]] void dmalloc_crash() {
-    kalto_did_malloc_fail();
+    before_the_end();
     emsg("Intentionally crashing now since we would probably crash soon anyway.\n");
     imsg("before NULL pointer ref\n");
     std::raise(SIGSEGV);  // its handler writes the crash report
@@ -309,7 +309,8 @@ int dmalloc_num_blocks() {
     return books.blocks;
 }
 
-void dmalloc_handle_new() {
+void dmalloc_handle_new(void (*last_words)()) {
+    before_the_end = last_words;
     static void* for_the_report = std::malloc(report_reserve_bytes);
     std::set_new_handler([] {
         std::set_new_handler(nullptr);

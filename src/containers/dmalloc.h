@@ -1,7 +1,6 @@
 // dmalloc.h: the debug allocator, for raw blocks that change hands between modules. It guards both ends of a block,
 // counts, and with its list on knows who allocated each live block, so that misuse and leaks name their origin.
-// Only the main process keeps books. It calls nothing of the server but the logs and kalto_did_malloc_fail, so the
-// indexer links it too. What standard containers hold does not pass through here.
+// Only the main process keeps books. What standard containers hold does not pass through here.
 #pragma once
 
 #include <new>
@@ -43,7 +42,8 @@ long dmalloc_tot_allocated();   // bytes, guards included; -1 with the list off
 long dmalloc_peak_allocated();  // since dmalloc_peak_clear; -1 with the list off
 void dmalloc_peak_clear();
 int dmalloc_num_blocks();
-void dmalloc_handle_new();  // from now on a `new` that finds no memory ends the process as d_malloc does
+// From now on a `new` that finds no memory ends the process as d_malloc does. Either calls `last_words` first.
+void dmalloc_handle_new(void (*last_words)());
 
 void dmalloc_guard_check();  // with the list on: reports every damaged block, and aborts if there was one
-void d_check();              // the leak report at shutdown
+void d_check();              // the leak report at shutdown, of these blocks alone

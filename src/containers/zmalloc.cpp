@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "base/emsg.h"
-#include "base/upcalls.h"
 #include "containers/dmalloc.h"
 
 namespace {
@@ -151,8 +150,7 @@ void zfreeall() {
     zmalloc_list = nullptr;
 }
 
-void zmalloc_test() {
-    const int test_value = ini_get_int(setting::test_value);
+void zmalloc_test(int test_value) {
     const bool aligned = test_value != test_without_alignment;
     const print_fn report = test_value > 1 ? pmsg2 : dmsg2;
     report("Alignment1=%d\n", 4);

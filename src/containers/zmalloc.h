@@ -51,4 +51,4 @@ void zfreeall();
 
 // At start-up: stores a pointer and a double in pieces of a region of its own and logs their addresses, as progress
 // when the setting test_value is above 1. With test_value 20 the pieces are not aligned.
-void zmalloc_test();
+void zmalloc_test(int test_value);

@@ -25,6 +25,7 @@
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"
+#include "web/lang_date.h"
 #include "web/page_vars.h"
 #include "web/reply.h"
 #include "web/request.h"

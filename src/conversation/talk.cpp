@@ -26,6 +26,7 @@
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/lang.h"
+#include "web/lang_date.h"
 
 namespace {
 

@@ -21,6 +21,7 @@
 #include "users/rooms.h"
 #include "users/user_table.h"
 #include "web/lang.h"
+#include "web/lang_date.h"
 #include "web/turns.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/setting.h"
 #include "core/chan.h"
+#include "core/setting.h"
 
 void chan_init();              // opens the listeners
 void chan_recheck_ini_vals();  // after a reload: ports that stay are not touched

@@ -1,4 +1,4 @@
-// The ring of the last log lines and the crash report that is made from it.
+// The crash report, which begins with what the ring of the last log lines holds.
 #include <execinfo.h>
 
 #include <algorithm>
@@ -10,15 +10,16 @@
 #include "base/dfile.h"
 #include "base/dlib.h"
 #include "base/emsg.h"
-#include "base/lib_active.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/pf_snprintf.h"
+#include "base/trace_ring.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/kalto_alert.h"
+#include "core/lib_active.h"
 #include "core/lib_crash.h"
 
 namespace {
@@ -26,26 +27,6 @@ namespace {
 constexpr size_t report_line_chars = 1998;
 constexpr int most_frames = 64;
 
-struct trace_entry {
-    const char* file;
-    int line;
-    time_t time;
-    size_t length;
-};
-
-struct trace_ring {
-    bool enabled = true;
-    size_t lines = 100, width = 200;
-    std::vector<trace_entry> entries;  // made by the first line
-    std::vector<char> texts;           // `width` bytes for each entry
-    size_t next = 0;
-    bool wrapped = false;
-};
-
-// Never destroyed: the destructors of other modules' objects log while the program ends.
-auto& ring = *new trace_ring;
-volatile bool recording = false;  // a fault in the middle of a line must not come in a second time
-bool reporting = false;
 FILE* report = nullptr;
 
 // "Mon Jan  5 09:05:03 2004" and a line feed.
@@ -54,11 +35,9 @@ std::string ctime_text(time_t time) {
     return ctime_r(&time, text) ? text : "\n";
 }
 
-void report_entry(size_t index) {
-    const trace_entry& entry = ring.entries[index];
-    std::string_view text(&ring.texts[index * ring.width], entry.length);
-    crash_log("%s:%d %.24s %.*s%s", entry.file, entry.line, ctime_text(entry.time).c_str(),
-              static_cast<int>(text.size()), text.data(), text.ends_with('\n') ? "" : "\n");
+void report_line(const trace_line& line) {
+    crash_log("%s:%d %.24s %.*s%s", line.file, line.line, ctime_text(line.time).c_str(),
+              static_cast<int>(line.text.size()), line.text.data(), line.text.ends_with('\n') ? "" : "\n");
 }
 
 const char* cause_of_death() {
@@ -68,35 +47,9 @@ const char* cause_of_death() {
 
 }  // namespace
 
-void trace(std::string_view line) {
-    if (recording || reporting || !ring.enabled) return;
-    recording = true;
-    if (ring.entries.empty()) {
-        ring.entries.resize(ring.lines);
-        ring.texts.resize(ring.lines * ring.width);
-    }
-    size_t length = line.copy(&ring.texts[ring.next * ring.width], ring.width - 1);
-    ring.entries[ring.next] = {lm_file, lm_line, ini_true(setting::debug) ? time(nullptr) : time_now_last(), length};
-    if (++ring.next == ring.lines) {
-        ring.next = 0;
-        ring.wrapped = true;
-    }
-    recording = false;
-}
-
-void trace_set(bool enabled, size_t lines, size_t width) {
-    ring = {.enabled = enabled && lines > 0 && width > 0, .lines = lines, .width = width};
-}
-
-size_t trace_width() {
-    return ring.width;
-}
-
 void trace_log_all() {
-    crash_log("valid times=%d\n", ini_true(setting::debug));
-    if (ring.wrapped)
-        for (size_t i = ring.next; i < ring.lines; i++) report_entry(i);
-    for (size_t i = 0; i < ring.next; i++) report_entry(i);
+    crash_log("valid times=%d\n", trace_has_exact_times());
+    trace_each(report_line);
 }
 
 std::string crash_log_name(std::string_view suffix) {
@@ -106,7 +59,7 @@ std::string crash_log_name(std::string_view suffix) {
 void crash_log_open() {
     time_t now = time(nullptr);
     if (report) return;
-    reporting = true;
+    trace_pause(true);
 
     std::string path = crash_log_name(), build = kalto_build_info();
     std::string support = kalto_support_email(), program = kalto_program_name();
@@ -157,7 +110,7 @@ void crash_log_generate() {
 void crash_log_close() {
     if (report) real_fclose(report);
     report = nullptr;
-    reporting = false;
+    trace_pause(false);
 }
 
 // A frame reads "program(+0x1a2b) [address]"; addr2line turns the offset into a function.

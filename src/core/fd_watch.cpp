@@ -11,9 +11,9 @@
 #include <vector>
 
 #include "base/emsg.h"
-#include "base/lib_active.h"
 #include "core/kalto.h"
 #include "core/kalto_alert.h"
+#include "core/lib_active.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 
 #include "base/emsg.h"
 #include "base/lang_get.h"
+#include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "core/ini.h"
 #include "core/kalto.h"
@@ -55,8 +56,7 @@ int advertised_port(setting told, setting listened_on) {
 }  // namespace
 
 const std::string& kalto_path() {
-    static const std::string here = ".";
-    return ini_def(setting::path) ? ini_get(setting::path) : here;
+    return file_data_dir();
 }
 
 const std::string& kalto_domain() {
@@ -152,4 +152,12 @@ bool kalto_accepts_email() {
 
 bool kalto_accepts_email_instant_messages() {
     return ini_true(setting::smtp_accepts_instant_messages) && kalto_accepts_email();
+}
+
+const std::string& lib_host_name() {
+    return ini_get(setting::domain);
+}
+
+std::string lib_program_name() {
+    return kalto_program_name();
 }

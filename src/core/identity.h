@@ -9,7 +9,8 @@
 
 const std::string& kalto_path();  // the installation and data directory; "." when none is set
 const std::string& kalto_domain();
-int kalto_port();  // the ports that others are told, which behind a proxy are not those we listen on
+const std::string& lib_host_name();  // the same
+int kalto_port();                    // the ports that others are told, which behind a proxy are not those we listen on
 int kalto_ssl_port();
 std::string kalto_ref();  // "http://example.org:8132"
 
@@ -22,6 +23,7 @@ void kalto_forget_ip();  // after every load of the settings
 // Names follow the current language, and so does the URL path that is made from them.
 const std::string& kalto_iprogram_name();        // the setting as it stands
 std::string kalto_program_name();                // for display; it holds nothing that a file name or a page minds
+std::string lib_program_name();                  // the same
 std::string kalto_win_program_name();            // the same
 std::string kalto_win_program_base_file_name();  // also without blanks and punctuation
 constexpr const char* kalto_win_program_package_names() {

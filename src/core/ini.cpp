@@ -15,7 +15,9 @@
 #include "base/emsg.h"
 #include "base/lib_date.h"
 #include "base/lib_misc.h"
+#include "base/lib_path.h"
 #include "base/lib_text.h"
+#include "base/lib_time.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
 #include "containers/dmalloc.h"
@@ -108,6 +110,38 @@ std::vector<std::string>& lines_of(setting which, const char* accessor, std::opt
         exit(EXIT_FAILURE);
     }
     return value_of(which).lines;
+}
+
+// What the base follows, which sees no settings.
+void tell_base() {
+    file_set_root(ini_get(setting::path));
+    lib_set_timezone(ini_get(setting::timezone_post));
+}
+
+constexpr std::pair<log_id, setting> log_rows[] = {
+    {log_id::error, setting::log_error},
+    {log_id::info, setting::log_info},
+    {log_id::debug, setting::log_debug},
+    {log_id::tcp_info, setting::log_tcp_info},
+    {log_id::tcp_data, setting::log_tcp_data},
+    {log_id::stats, setting::log_stats},
+    {log_id::users, setting::log_users},
+    {log_id::actions, setting::log_actions},
+    {log_id::email_in, setting::log_email_in},
+    {log_id::email_out, setting::log_email_out},
+    {log_id::ex_process, setting::log_ex_process},
+    {log_id::discussion, setting::log_discussion},
+    {log_id::chat, setting::log_chat},
+    {log_id::talk, setting::log_talk},
+    {log_id::messages, setting::log_messages},
+    {log_id::warning, setting::log_warning},
+};
+static_assert(std::size(log_rows) == log_count);
+
+void configure_logs() {
+    log_settings settings = {.debug = ini_true(setting::debug), .testing = ini_true(setting::testing)};
+    for (const auto& [log, configured_by] : log_rows) settings.logs[static_cast<size_t>(log)] = ini_get(configured_by);
+    imsg_ini_reload(settings);
 }
 
 // ---- Loading
@@ -304,6 +338,7 @@ bool ini_set_by_name(std::string_view name, std::string_view text) {
     const ini_row* row = ini_find(name);
     if (!row || row->type == ini_type::repeatable) return false;
     assign(*row, text);
+    tell_base();
     return true;
 }
 
@@ -396,7 +431,8 @@ bool ini_load() {
     loaded = true;
 
     set_host_id(str_to_int(ini_get(setting::hid)));
-    imsg_ini_reload();
+    tell_base();
+    configure_logs();
     dmalloc_use_list(ini_true(setting::malloc_listing));
     dmalloc_log_calls(ini_true(setting::malloc_logging));
     return readable;

@@ -4,7 +4,7 @@
 // table. It is converted once for each load, so reading a setting is an array access. A reference to a value lasts
 // until the next load.
 //
-// To add a setting: give it the next number in base/setting.h and a row in ini_rows.h, with its version.
+// To add a setting: give it the next number in core/setting.h and a row in ini_rows.h, with its version.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/setting.h"
+#include "core/setting.h"
 
 enum class ini_type {
     fixed_text = 0,  // keeps its start-up value until the server restarts

@@ -32,7 +32,7 @@ constexpr bool later_rows_name_their_version() {
 }
 
 static_assert(later_rows_name_their_version(), "a new row of core/ini_rows.h must end with the release that brings it");
-static_assert(every_number_has_one_row(), "a number of base/setting.h has no row in core/ini_rows.h, or two");
+static_assert(every_number_has_one_row(), "a number of core/setting.h has no row in core/ini_rows.h, or two");
 
 }  // namespace
 

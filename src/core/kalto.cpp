@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "base/emsg.h"
-#include "base/lib_active.h"
 #include "base/lib_misc.h"
 #include "base/lib_time.h"
+#include "core/lib_active.h"
 
 namespace {
 

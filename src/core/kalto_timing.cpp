@@ -1,10 +1,10 @@
 // kalto_timing.cpp: reports of slow work. With one thread, whatever is slow makes everybody wait.
 #include "base/emsg.h"
-#include "base/lib_active.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "core/identity.h"
 #include "core/kalto.h"
+#include "core/lib_active.h"
 
 namespace {
 

@@ -1,7 +1,6 @@
 #include "core/lib_crash.h"
 
 #include <fcntl.h>
-#include <pthread.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -26,8 +25,6 @@ namespace {
 constexpr unsigned cleanup_limit_s = 60;
 constexpr int old_probe_signal = 16;  // older watchdogs ask with it whether we are alive; its default would kill us
 constexpr int first_crash_test = 10, last_crash_test = 19;
-
-bool is_main_process = false;
 
 // Without memory of its own, since it serves a damaged process.
 constexpr int most_child_killers = 16;
@@ -95,16 +92,6 @@ FAULTS_ON_PURPOSE void divide_by_zero() {
 
 }  // namespace
 
-// A flag that every fork clears, because asking for the process id would be a system call for each log line.
-void lib_set_main_thread() {
-    [[maybe_unused]] static int registered = pthread_atfork(nullptr, nullptr, [] { is_main_process = false; });
-    is_main_process = true;
-}
-
-bool lib_is_main_thread() {
-    return is_main_process;
-}
-
 bool lib_detach() {
     dmsg("lib_detach()\n");
     fflush(nullptr);
@@ -137,7 +124,7 @@ void sig_init() {
     for (int fault : {SIGFPE, SIGILL, SIGSEGV}) set_action(fault, sig_dump, SA_ONSTACK);
     for (int ignored : {SIGUSR1, old_probe_signal, SIGPIPE, SIGABRT}) set_action(ignored, SIG_IGN);
     set_action(SIGTERM, sig_term, SA_RESTART);
-    dmalloc_handle_new();
+    dmalloc_handle_new(kalto_did_malloc_fail);
     std::set_terminate(crash_on_exception);
 }
 

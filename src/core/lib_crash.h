@@ -6,10 +6,7 @@
 #include <string>
 #include <string_view>
 
-// Only the main process logs and keeps books on memory and files. None is before main has said so, nor a forked child.
-void lib_set_main_thread();
-bool lib_is_main_thread();
-// Goes on in a new process without a terminal, which is the main one now; the old one ends with status 0.
+// Goes on in a new process without a terminal, which is the main one now (base/emsg.h); the old one ends with status 0.
 // The process lock is not inherited.
 [[nodiscard]] bool lib_detach();
 
@@ -29,16 +26,11 @@ struct dies_with_us {
     explicit dies_with_us(void (*kill)());
 };
 
-// The ring of the last log lines, which the entry points of emsg.h feed.
-void trace(std::string_view line);
-void trace_set(bool enabled, size_t lines, size_t width);  // empties it; it begins as (true, 100, 200)
-size_t trace_width();                                      // one more than the characters kept of a line
-void trace_log_all();                                      // into the report, oldest first
-
 std::string crash_log_name(std::string_view suffix = "");  // log/crash.log; ".old" is the one before, ".valid" a marker
 void crash_log_open();                                     // the ring stands still until the report is closed
 [[gnu::format(printf, 1, 2)]] void crash_log(const char* format, ...);
 void crash_log_generate();
+void trace_log_all();  // the ring of the last log lines (base/trace_ring.h), oldest first
 void crash_log_close();
 std::optional<std::string> make_backtrace();  // the calling stack, a frame to a line
 void lib_bt();                                // the same into the error log and the report

@@ -300,3 +300,18 @@ bool tcp_connect_ok(int fd) {
     if (error != 0) failed(error);
     return error == 0;
 }
+
+std::string lib_ip(int socket) {
+    return socket == -1 ? "badip" : tcp_remoteip(socket);
+}
+
+bool lib_ip_from_match(int socket, std::string_view patterns) {
+    return lib_ip_from_match2(socket, "", patterns);
+}
+
+bool lib_ip_from_match2(int socket, std::string_view exact, std::string_view patterns) {
+    if (socket == -1) return false;
+    const std::string address = tcp_remoteip(socket);
+    dmsg("connection from [%s]\n", address.c_str());
+    return address == exact || lib_match(patterns, address);
+}

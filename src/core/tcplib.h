@@ -82,6 +82,12 @@ uint32_t tcp_get_add(int fd);      // the peer's, in network order; 0 when there
 bool tcp_is_same_add(int fd, uint32_t address);
 int tcp_get_port(int fd);  // the local one; 0 when there is none
 
+// The peer again; here -1 is no socket, which has the address "badip" and matches nothing.
+std::string lib_ip(int socket);
+// The patterns are those of lib_match: "10.0.*,!10.0.0.1". An empty list matches nothing.
+bool lib_ip_from_match(int socket, std::string_view patterns);
+bool lib_ip_from_match2(int socket, std::string_view exact, std::string_view patterns);  // or it is that address
+
 // The error of the last call here that failed
 
 const char* tcperror();

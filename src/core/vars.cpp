@@ -102,6 +102,10 @@ bool load_from(const std::string& path, bool quiet) {
     return found.record.has_value();
 }
 
+// The base asks for them through these when it chooses a layout.
+[[maybe_unused]] const bool ids_told =
+    (file_set_last_ids([] { return vars.last_uid; }, [] { return vars.last_gid; }), true);
+
 bool write_whole(const std::string& path, std::string_view bytes) {
     disk_file file(path, open_for::creating);
     return file && file.truncate(0) && file.write_at(0, bytes) && file.close();
@@ -154,12 +158,4 @@ bool vars_load(bool quiet) {
 
 void vars_defaults() {
     vars = {};
-}
-
-int32_t vars_last_uid() {
-    return vars.last_uid;
-}
-
-int32_t vars_last_gid() {
-    return vars.last_gid;
 }

@@ -40,7 +40,3 @@ bool vars_save();
 // Quiet is for the time before the logs are open: it tries only vars.dat, and on failure changes nothing.
 bool vars_load(bool quiet);
 void vars_defaults();
-
-// For the base, which does not see the record.
-int32_t vars_last_uid();
-int32_t vars_last_gid();

@@ -14,6 +14,7 @@
 #include "messages/msg_page.h"
 #include "users/current_user.h"
 #include "web/lang.h"
+#include "web/lang_date.h"
 #include "web/request.h"
 #include "web/tpl.h"
 

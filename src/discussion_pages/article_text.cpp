@@ -10,6 +10,7 @@
 #include "discussions/item_index.h"
 #include "discussions/item_text.h"
 #include "web/lang.h"
+#include "web/lang_date.h"
 #include "web/page_vars.h"
 #include "web/reply.h"
 #include "web/request.h"

@@ -8,11 +8,11 @@
 
 #include "base/dlib.h"
 #include "base/emsg.h"
-#include "base/lib_active.h"
 #include "base/lib_path.h"
 #include "base/lib_spawn.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "core/lib_active.h"
 #include "core/lib_crash.h"
 #include "fts/fts_options.h"
 

@@ -17,6 +17,7 @@
 #include "hosts/hosts.h"
 #include "users/rooms.h"
 #include "web/lang.h"
+#include "web/lang_date.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "core/identity.h"
 #include "core/tollmere.h"
 #include "messages/umsg_deliver.h"
 #include "outbox/email_queue.h"

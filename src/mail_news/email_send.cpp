@@ -11,6 +11,7 @@
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "core/chan.h"
+#include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tollmere.h"

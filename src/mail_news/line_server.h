@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/setting.h"
 #include "core/chan.h"
+#include "core/setting.h"
 
 struct line_service {
     const char* name;  // for the logs

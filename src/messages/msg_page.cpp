@@ -19,6 +19,7 @@
 #include "users/remote_users.h"
 #include "web/form.h"
 #include "web/lang.h"
+#include "web/lang_date.h"
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"

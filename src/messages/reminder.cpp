@@ -20,6 +20,7 @@
 #include "messages/umsg_summary.h"
 #include "users/user_table.h"
 #include "web/lang.h"
+#include "web/lang_date.h"
 #include "web/turns.h"
 
 namespace {

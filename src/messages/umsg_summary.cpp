@@ -6,11 +6,11 @@
 #include <unordered_set>
 #include <utility>
 
-#include "base/lib_active.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/safe.h"
+#include "core/lib_active.h"
 #include "messages/umsg_count.h"
 #include "messages/umsg_files.h"
 #include "messages/umsg_summary_file.h"

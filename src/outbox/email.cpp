@@ -14,6 +14,7 @@
 #include "core/ini.h"
 #include "hosts/hosts.h"
 #include "outbox/mime_writer.h"
+#include "web/content_type.h"
 #include "web/lang.h"
 
 namespace {

@@ -15,6 +15,7 @@
 #include "base/lib_time.h"
 #include "base/outside.h"
 #include "base/safe.h"
+#include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto_alert.h"
 #include "outbox/email.h"

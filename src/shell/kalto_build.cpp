@@ -16,6 +16,7 @@
 #include "shell/site_vars.h"
 #include "web/lang.h"
 #include "web/sounds.h"
+#include "web/tpl_path.h"
 
 namespace {
 

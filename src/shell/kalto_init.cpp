@@ -7,7 +7,6 @@
 #include "admin/advert.h"
 #include "admin/install_control.h"
 #include "base/emsg.h"
-#include "base/lib_active.h"
 #include "base/lib_date.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
@@ -24,6 +23,7 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/kalto_alert.h"
+#include "core/lib_active.h"
 #include "core/lib_crash.h"
 #include "core/tcp_ssl.h"
 #include "core/vars.h"
@@ -173,7 +173,7 @@ void start_modules(bool last_stop_was_clean) {
 
     kalto_ini_load_done();
     lib_test();
-    zmalloc_test();
+    zmalloc_test(ini_test_value());
     uinfo_hash_load();
     users_delete_aged_init();
 

@@ -15,6 +15,7 @@
 #include "messages/umsg_deliver.h"
 #include "outbox/email.h"
 #include "users/user_table.h"
+#include "web/content_type.h"
 #include "web/lang.h"
 
 namespace {

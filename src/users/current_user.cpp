@@ -8,6 +8,7 @@
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
+#include "core/tcplib.h"
 #include "users/pref_table.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"

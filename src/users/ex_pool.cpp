@@ -7,12 +7,12 @@
 #include <utility>
 
 #include "base/emsg.h"
-#include "base/lib_active.h"
 #include "base/lib_spawn.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "core/fd_watch.h"
 #include "core/ini.h"
+#include "core/lib_active.h"
 #include "core/lib_crash.h"
 
 namespace {

@@ -15,6 +15,7 @@
 #include "core/chan.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "core/tcplib.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
 #include "users/pgroups.h"

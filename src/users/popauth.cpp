@@ -9,11 +9,11 @@
 #include <utility>
 
 #include "base/emsg.h"
-#include "base/lib_active.h"
 #include "base/lib_text.h"
 #include "base/outside.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "core/lib_active.h"
 #include "core/tollmere.h"
 #include "users/ex_auth.h"
 #include "users/ex_pool.h"

@@ -10,7 +10,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/setting.h"
+#include "core/setting.h"
 
 enum class pref_type {
     flag = 0,

@@ -15,6 +15,7 @@
 #include "users/user_fields.h"
 #include "users/user_table.h"
 #include "web/lang.h"
+#include "web/lang_date.h"
 #include "web/tpl.h"
 
 namespace {

@@ -19,6 +19,7 @@
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "users/users_file.h"
+#include "web/lang_date.h"
 
 namespace {
 

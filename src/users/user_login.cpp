@@ -4,6 +4,7 @@
 #include "base/lib_text.h"
 #include "base/outside.h"
 #include "core/chan.h"
+#include "core/identity.h"
 #include "core/ini.h"
 #include "core/tollmere.h"
 #include "users/ex_auth.h"

@@ -16,6 +16,7 @@
 #include "core/identity.h"
 #include "core/ini_docs.h"
 #include "web/lang.h"
+#include "web/lang_date.h"
 #include "web/tpl.h"
 
 namespace {

@@ -3,7 +3,6 @@
 #include "web/cmd_files.h"
 
 #include "base/emsg.h"
-#include "base/lib_active.h"
 #include "base/lib_encode.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
@@ -14,8 +13,10 @@
 #include "core/chan.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "core/lib_active.h"
 #include "web/chains.h"
 #include "web/cmd.h"
+#include "web/content_type.h"
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/reply.h"
@@ -23,6 +24,7 @@
 #include "web/routes.h"
 #include "web/sounds.h"
 #include "web/tpl.h"
+#include "web/tpl_path.h"
 
 namespace {
 

@@ -11,6 +11,7 @@
 #include "base/lib_time.h"
 #include "base/outside.h"
 #include "base/safe.h"
+#include "web/content_type.h"
 #include "web/form.h"
 #include "web/mime64.h"
 

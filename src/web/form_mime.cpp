@@ -10,6 +10,7 @@
 #include "base/lib_text.h"
 #include "base/mfile.h"
 #include "base/outside.h"
+#include "web/content_type.h"
 #include "web/form.h"
 
 namespace {

@@ -112,20 +112,6 @@ void lang_tpl_set(std::string_view name, std::string_view value);
 // Has `set_vars` give every language and set its variables while these are current; then 0 and 0 are.
 void lang_set_tpl_vars(void (*set_vars)(const tpl_setter& set));
 
-// Dates and times in the current language's form
-
-std::string lang_date_string(const tm& date, bool with_weekday);
-std::string lang_date_string_short(const tm& date);  // "Today", "Yesterday", "Tomorrow" for the user, else the date
-std::string lang_time_string(const tm& time);
-// Date with weekday and time; the zone text, which brings its own blank, only with the setting timezone_add.
-std::string lang_datetime_string(const tm& time, std::string_view zone);
-const std::string& lang_month_name(int month);                   // 1 to 12, clamped
-std::string lang_covert_datetime(const std::string& mail_date);  // a mail or news date as the reader's date and time
-std::string lang_covert_datetime_test(const std::string& mail_date);
-// Days from one date to another. Exact only within a month and into the next month of the same year; dates further
-// apart give 10 or -10.
-int lib_day_dif(const tm& from, const tm& to);
-
 // The desktop client's files for the current language
 
 int lang_current_client_version();  // grows whenever the client's phrases change; 0: there is no such file

@@ -20,6 +20,7 @@
 #include "web/lang_tools.h"
 #include "web/lang_words.h"
 #include "web/tpl.h"
+#include "web/tpl_path.h"
 
 namespace {
 

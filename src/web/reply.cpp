@@ -27,6 +27,7 @@
 #include "core/tcplib.h"
 #include "web/form.h"
 #include "web/lang.h"
+#include "web/lang_date.h"
 #include "web/request.h"
 #include "web/tpl.h"
 

@@ -9,11 +9,13 @@
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
+#include "core/tcplib.h"
 #include "web/cmd.h"
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/tpl.h"
+#include "web/tpl_path.h"
 
 request_state cur;
 

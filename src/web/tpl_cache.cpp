@@ -9,6 +9,7 @@
 #include "core/ini.h"
 #include "web/lang.h"
 #include "web/tpl_engine.h"
+#include "web/tpl_path.h"
 
 namespace {
 

@@ -17,9 +17,11 @@
 #include "core/kalto.h"
 #include "web/decode.h"
 #include "web/lang.h"
+#include "web/lang_date.h"
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl_engine.h"
+#include "web/tpl_path.h"
 #include "web/tpl_tables.h"
 
 namespace {

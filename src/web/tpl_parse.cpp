@@ -6,6 +6,7 @@
 #include "base/safe_file.h"
 #include "web/lang.h"
 #include "web/tpl_engine.h"
+#include "web/tpl_path.h"
 
 namespace {
 

@@ -19,6 +19,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl_engine.h"
+#include "web/tpl_path.h"
 
 namespace {
 

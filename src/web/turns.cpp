@@ -3,9 +3,9 @@
 #include <deque>
 #include <utility>
 
-#include "base/lib_active.h"
 #include "core/chan.h"
 #include "core/kalto.h"
+#include "core/lib_active.h"
 #include "web/cmd.h"
 
 namespace {

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <functional>
 
+#include "core/lib_active.h"
+
 struct chan;
 
 struct turn {

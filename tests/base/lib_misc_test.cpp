@@ -1,13 +1,12 @@
 #include "base/lib_misc.h"
 
-#include <arpa/inet.h>
 #include <unistd.h>
 
 #include <set>
 
 #include <gtest/gtest.h>
 
-#include "support/net.h"
+#include "support/scratch.h"
 
 TEST(Bits, AreCountedFromTheLowestOfTheFirstByte) {
     std::array<uint8_t, 2> map = {};
@@ -50,48 +49,10 @@ TEST(Random, PasswordsAreThreeDecentSyllables) {
     EXPECT_FALSE(lib_pass_reject("bashutwob"));
 }
 
-TEST(Addresses, ThePeerIsMatchedAgainstAList) {
-    const int port = free_port(), listening = socket(AF_INET, SOCK_STREAM, 0), on = 1;
-    setsockopt(listening, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    const sockaddr_in address = {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}};
-    ASSERT_EQ(bind(listening, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
-    ASSERT_EQ(listen(listening, 1), 0);
-    const connection peer = connection::to(port, "127.0.0.9");
-    const int accepted = accept(listening, nullptr, nullptr);
-
-    EXPECT_EQ(lib_ip(accepted), "127.0.0.9");
-    EXPECT_TRUE(lib_ip_from_match(accepted, "10.*,127.0.0.*"));
-    EXPECT_FALSE(lib_ip_from_match(accepted, "127.*,!127.0.0.9"));
-    EXPECT_FALSE(lib_ip_from_match(accepted, ""));
-    EXPECT_TRUE(lib_ip_from_match2(accepted, "127.0.0.9", ""));
-    EXPECT_EQ(lib_ip(-1), "badip");
-    EXPECT_FALSE(lib_ip_from_match(-1, "*"));
-
+TEST(Addresses, AreAlsoNumbers) {
     EXPECT_EQ(lib_ip_to_int("10.1"), 2561u);
     EXPECT_EQ(lib_ip_to_int("1.2.3.4"), 16'909'060u);
     EXPECT_EQ(lib_int_to_ip(lib_ip_to_int("255.128.0.7")), "255.128.0.7");
-}
-
-TEST(ContentType, IsThatOfTheLastRowThatApplies) {
-    const char* unknown = "application/octet-stream";
-    const std::pair<const char*, const char*> cases[] = {
-        {"photo.JPG", "image/JPEG"},
-        {"page.htm.txt", "text/html"},
-        {"page.html", "text/html"},
-        {"main.c", "text/plain"},
-        {"a.b.c", unknown},
-        {"notes.txt.js", "text/plain"},
-        {"script.jsp", unknown},
-        {"js/chat.js", "text/javascript"},
-        {"css/parlevo.css", "text/css"},
-        {"my.document.png", "image/png"},
-        {"logo.svg", "image/svg+xml"},
-        {"logo.svg.gz", unknown},
-        {"favicon.ico", "image/x-icon"},
-        {"Default.wav", "audio/x-wav"},
-        {"README", unknown},
-    };
-    for (const auto& [name, type] : cases) EXPECT_STREQ(lib_content_type(name), type) << name;
 }
 
 TEST(Versions, AreANumberADigitAndALetter) {

@@ -9,11 +9,12 @@
 #include <gtest/gtest.h>
 
 #include "base/dfile.h"
+#include "base/emsg.h"
 #include "containers/dbuf.h"
 #include "containers/dmalloc.h"
 #include "containers/qmalloc.h"
 #include "containers/zmalloc.h"
-#include "core/lib_crash.h"
+#include "core/kalto_alert.h"
 #include "support/scratch.h"
 
 namespace {
@@ -31,6 +32,7 @@ std::string console_of(auto action) {
 // For the child of a death test, which must keep books and whose last words are looked for on stderr.
 void become_the_server() {
     lib_set_main_thread();
+    dmalloc_handle_new(kalto_did_malloc_fail);
     dup2(STDERR_FILENO, STDOUT_FILENO);
     std::signal(SIGSEGV, SIG_DFL);
     const rlimit no_core{};
@@ -162,7 +164,7 @@ TEST_F(Memory, ARegionCutsPiecesOffItsNewestChunk) {
 TEST_F(Memory, TheSelfTestLeavesTheSharedRegionAlone) {
     const char* kept = zstrdup("kept");
     zfree(7);
-    zmalloc_test();
+    zmalloc_test(0);
     EXPECT_STREQ(kept, "kept");
     EXPECT_EQ(ztotal_leeked(), 7);
     zfreeall();

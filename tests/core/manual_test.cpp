@@ -9,6 +9,7 @@
 #include "web/changes.h"
 #include "web/lang.h"
 #include "web/tpl.h"
+#include "web/tpl_path.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/emsg.h"
 #include "core/ini.h"
 #include "core/lib_crash.h"
 #include "support/scratch.h"

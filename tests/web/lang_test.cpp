@@ -4,6 +4,7 @@
 
 #include "base/lib_time.h"
 #include "lang_site.h"
+#include "web/lang_date.h"
 #include "web/lang_tools.h"
 #include "web/lang_words.h"
 #include "web/tpl_list.h"

@@ -10,6 +10,7 @@
 #include "web/form.h"
 #include "web/reply.h"
 #include "web/request_site.h"
+#include "web/tpl_path.h"
 
 namespace {
 

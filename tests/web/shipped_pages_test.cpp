@@ -7,6 +7,7 @@
 #include "web/chains.h"
 #include "web/lang.h"
 #include "web/tpl_engine.h"
+#include "web/tpl_path.h"
 
 namespace fs = std::filesystem;
 

@@ -5,6 +5,7 @@
 #include "lang_site.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/tpl_path.h"
 
 class tpl_site : public lang_site {
 protected:

@@ -2,6 +2,7 @@
 #include "tpl_site.h"
 #include "web/lang.h"
 #include "web/reply.h"
+#include "web/tpl_path.h"
 
 namespace {
 

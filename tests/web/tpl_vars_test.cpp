@@ -5,6 +5,7 @@
 #include "web/decode.h"
 #include "web/form.h"
 #include "web/reply.h"
+#include "web/tpl_path.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "base/lib_active.h"
+#include "core/lib_active.h"
 
 #include <malloc.h>
 #include <sys/resource.h>

@@ -1,6 +1,5 @@
 // setting.h: the fixed number of every setting, under the name it has in the settings file.
-// The table with types, defaults and help is the core's (core/ini_rows.h); the numbers stand here because the
-// base reads a few settings too. A number is never given to another setting.
+// The table with types, defaults and help is core/ini_rows.h. A number is never given to another setting.
 #pragma once
 
 enum class setting {

@@ -1,4 +1,4 @@
-#include "base/lib_active.h"
+#include "core/lib_active.h"
 
 #include <filesystem>
 
