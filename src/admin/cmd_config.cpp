@@ -134,7 +134,7 @@ void cmd_config_save(page_fn page) {
     page();
 }
 
-// Without is_must_exist a missing field clears its setting, so a form that was cut short must not be taken.
+// A form that was cut short must not pass for a whole one.
 void cmd_main_config_save(chan&) {
     if (!cmd_root_check()) return;
     if (!form_value_specified(ini_table().back().name))

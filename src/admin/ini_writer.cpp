@@ -10,10 +10,12 @@
 #include "base/outside.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "core/chan_listen.h"
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "shell/shell.h"
 #include "web/form.h"
+#include "web/lang.h"
 #include "web/request.h"
 
 namespace {
@@ -159,7 +161,32 @@ std::optional<std::vector<std::string>> read_lines(const std::string& path) {
     return lines;
 }
 
-std::optional<std::string> save(const ini_changes& changes, saved_by origin) {
+// Without one of these no server starts. An empty one in the file, as a slip of the hand leaves it, is filled in too.
+constexpr setting required[] = {setting::path, setting::domain};
+
+std::optional<std::string> emptied_requirement(const ini_changes& changes) {
+    for (const setting which : required)
+        if (const auto found = changes.find(which); found != changes.end() && str_trim(found->second[0]).empty())
+            return lang_stringf("The setting %s can't be empty: the server would not start again",
+                                ini_row_of(which).name);
+    return std::nullopt;
+}
+
+ini_changes with_requirements(ini_changes changes, const std::vector<std::string>& lines) {
+    for (const setting which : required) {
+        const std::string_view name = ini_row_of(which).name;
+        const auto line = std::ranges::find_if(lines, [&](const std::string& each) {
+            const ini_row* row = setting_of_line(each);
+            return row && row->index == which;
+        });
+        const bool has_value = line != lines.end() && str_trim(*line).size() > name.size();
+        if (!has_value && !ini_is_overridden(which) && ini_def(which)) changes.insert({which, {ini_get(which)}});
+    }
+    return changes;
+}
+
+std::optional<std::string> save(const ini_changes& wanted, saved_by origin) {
+    if (auto reason = emptied_requirement(wanted)) return reason;
     std::error_code missing;
     const std::string path = std::filesystem::canonical(ini_file(), missing);  // it may be a link to another disk
     const auto lines = read_lines(path);
@@ -168,54 +195,86 @@ std::optional<std::string> save(const ini_changes& changes, saved_by origin) {
     const std::string temp_path = path + "tmp";
     file_replacement replacement(path, {.temp_path = temp_path, .sync = true});
     if (!replacement) return "Could not create temp ini file " + temp_path;
+    const ini_changes changes = with_requirements(wanted, *lines);
     const std::string text = ini_rewriter(changes, origin).rewrite(*lines);
     replacement.write(text);
     imsg("renaming %s to %s\n", temp_path.c_str(), path.c_str());
     if (!replacement.commit()) return "Can't save ini file settings - failed to write to new config file";
 
-    // The settings are saved by now, so a failure of the copy is only for the error log.
-    (void)file_replace(file_root(backup_file), text, {.mode = 0600});  // it holds the passwords
     cmd_reload_settings();
+    // The copy is what helps when nobody can reach the server any more, so it must be of a file with which one could.
+    // The settings are saved by now: its failure is only for the error log.
+    if (chan_is_listening()) (void)file_replace(file_root(backup_file), text, {.mode = 0600});  // it holds the passwords
     return std::nullopt;
 }
 
-std::vector<std::string> repeated_form_values(const ini_row& row, bool must_be_marked) {
-    std::vector<std::string> values;
-    // The page has a field for each value and one more for a new one.
-    for (int k = 1; k <= ini_max_multi_values + 1 && values.size() < ini_max_multi_values; k++) {
-        if (must_be_marked && !form_value_specified(str_format("is_%s_%d", row.name, k))) break;
-        if (const std::string& value = form_findi(row.name, k); !value.empty()) values.push_back(value);
+// ---- The request's form
+
+// One that has everything else, as the page of all settings does, has the boxes too: a browser sends no empty box.
+bool form_has_all_but_boxes() {
+    return std::ranges::all_of(ini_table(), [](const ini_row& row) {
+        return row.type == ini_type::heading || row.type == ini_type::boolean ||
+               form_value_specified(is_repeatable(row) ? str_format("%s_1", row.name) : row.name);
+    });
+}
+
+class settings_form {
+public:
+    ini_changes changes() const {
+        ini_changes changes;
+        for (const ini_row& row : ini_table()) {
+            if (row.type == ini_type::heading || !has(row)) continue;
+            std::vector<std::string> values = values_of(row);
+            if (!is_only_sent_back(row, values)) changes[row.index] = std::move(values);
+        }
+        return changes;
     }
-    return values;
-}
 
-// A page shows the values in force, also those that only the command line gives.
-bool is_only_sent_back(const ini_row& row, const std::vector<std::string>& values) {
-    if (row.type == ini_type::password && values[0] == ini_unchanged_password) return true;
-    if (!ini_is_overridden(row.index)) return false;
-    if (is_repeatable(row)) return std::ranges::equal(values, ini_multi(row.index));
-    return row.type == ini_type::boolean ? (values[0] == "true") == ini_true(row.index)
-                                         : values[0] == ini_get(row.index);
-}
-
-std::vector<std::string> form_values(const ini_row& row, bool must_be_marked) {
-    if (is_repeatable(row)) return repeated_form_values(row, must_be_marked);
-    if (row.type == ini_type::boolean) return {form_def(row.name) ? "true" : "false"};
-    return {form_find(row.name)};
-}
-
-ini_changes form_changes() {
-    const bool must_be_marked = form_value_specified("is_must_exist");
-    ini_changes changes;
-    for (const ini_row& row : ini_table()) {
-        if (row.type == ini_type::heading) continue;
-        const std::string mark = str_format(is_repeatable(row) ? "is_%s_1" : "is_%s", row.name);
-        if (must_be_marked && !form_value_specified(mark)) continue;
-        std::vector<std::string> values = form_values(row, must_be_marked);
-        if (!is_only_sent_back(row, values)) changes[row.index] = std::move(values);
+private:
+    bool has_field(const std::string& name) const {
+        return form_value_specified("is_" + name) || (!must_be_marked_ && form_value_specified(name));
     }
-    return changes;
-}
+
+    bool has(const ini_row& row) const {
+        if (row.type == ini_type::boolean && has_all_boxes_) return true;
+        if (!is_repeatable(row)) return has_field(row.name);
+        for (int k = 1; k <= (must_be_marked_ ? 1 : most_fields); k++)
+            if (has_field(str_format("%s_%d", row.name, k))) return true;
+        return false;
+    }
+
+    std::vector<std::string> values_of(const ini_row& row) const {
+        if (is_repeatable(row)) return repeated_values(row);
+        if (row.type == ini_type::boolean) return {form_def(row.name) ? "true" : "false"};
+        return {form_find(row.name)};
+    }
+
+    // Of the values that the form leaves out, those behind the last mark go. Without marks they stay.
+    std::vector<std::string> repeated_values(const ini_row& row) const {
+        std::vector<std::string> values;
+        for (int k = 1; k <= most_fields && values.size() < ini_max_multi_values; k++) {
+            const std::string name = str_format("%s_%d", row.name, k);
+            const bool is_there = has_field(name);
+            if (must_be_marked_ && !is_there) break;
+            const std::string& value = is_there ? form_find(name) : ini_get_multi(row.index, k - 1);
+            if (!value.empty()) values.push_back(value);
+        }
+        return values;
+    }
+
+    // A page shows the values in force, also those that only the command line gives.
+    static bool is_only_sent_back(const ini_row& row, const std::vector<std::string>& values) {
+        if (row.type == ini_type::password && values[0] == ini_unchanged_password) return true;
+        if (!ini_is_overridden(row.index)) return false;
+        if (is_repeatable(row)) return std::ranges::equal(values, ini_multi(row.index));
+        return row.type == ini_type::boolean ? (values[0] == "true") == ini_true(row.index)
+                                             : values[0] == ini_get(row.index);
+    }
+
+    static constexpr int most_fields = ini_max_multi_values + 1;  // the page has one more for a new value
+    const bool must_be_marked_ = form_value_specified("is_must_exist");
+    const bool has_all_boxes_ = !must_be_marked_ && form_has_all_but_boxes();
+};
 
 }  // namespace
 
@@ -224,7 +283,7 @@ std::optional<std::string> cmd_ini_save(const ini_changes& changes) {
 }
 
 std::optional<std::string> cmd_ini_save_form() {
-    return save(form_changes(), saved_by::form);
+    return save(settings_form().changes(), saved_by::form);
 }
 
 // What is built from the settings is built from the browser's templates, whoever asks.

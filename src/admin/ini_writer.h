@@ -17,11 +17,13 @@ constexpr const char* ini_unchanged_password = "(unchanged)";
 // The new values of some settings: one each, but any number for a repeatable one.
 using ini_changes = std::map<setting, std::vector<std::string>>;
 
-// Both replace the file whole, give every setting that lacked one a line with its help and default, keep a copy as
-// parlevosvr.ini.backup and reload. The result is the reason of a failure; file and settings are then as they were.
+// Both replace the file whole, give every setting that lacked one a line with its help and default, and reload. If the
+// server can still be reached they keep a copy as parlevosvr.ini.backup. The result is the reason of a failure, such as
+// an empty path or domain; file and settings are then as they were.
 [[nodiscard]] std::optional<std::string> cmd_ini_save(const ini_changes& changes);
-// From the request's fields, named like the settings (name_1, name_2... for a repeatable one). With the field
-// is_must_exist only those count that a field is_<name> marks; without it a missing field is an empty value.
+// From the request's fields, named like the settings (name_1, name_2... for a repeatable one). A setting changes if its
+// field is there, or a field is_<name>, as for a box that is not ticked; with the field is_must_exist only the latter
+// counts.
 [[nodiscard]] std::optional<std::string> cmd_ini_save_form();
 
 void cmd_reload_settings();  // kalto_ini_reload from within a request

@@ -128,6 +128,12 @@ void chan_main_check() {
         for (chan* listener : list.listeners()) chan_try_listen2(*listener, "");
 }
 
+bool chan_is_listening() {
+    return std::ranges::any_of(port_lists, [](const port_list& list) {
+        return std::ranges::any_of(list.listeners(), [](const chan* listener) { return listener->fd >= 0; });
+    });
+}
+
 std::vector<int> chan_parse_ports(int main_port, std::string_view extra_ports) {
     std::vector<int> ports{main_port};
     while (auto word = token_next(extra_ports, " \t\r")) {

@@ -12,6 +12,7 @@
 void chan_init();              // opens the listeners
 void chan_recheck_ini_vals();  // after a reload: ports that stay are not touched
 void chan_main_check();        // tries again those that could not listen
+bool chan_is_listening();      // on one of them at least
 
 // The main port, whatever it is, then the distinct positive ones of the list; at most 100 in all.
 std::vector<int> chan_parse_ports(int main_port, std::string_view extra_ports);

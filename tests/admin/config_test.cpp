@@ -1,4 +1,5 @@
 // The configuration pages, with their forms sent back as a browser would.
+#include <algorithm>
 #include <filesystem>
 
 #include "admin/branding.h"
@@ -17,7 +18,11 @@ protected:
 
     std::string settings() const { return server.read("parlevosvr.ini"); }
     bool has_line(const std::string& line) const { return count_of("\n" + settings(), "\n" + line + "\n") == 1; }
-    form_fields values() const { return form_of(show("cmd=cmd_main_config"), "cmd_config_save"); }
+    form_fields values() const {
+        form_fields fields = form_of(show("cmd=cmd_main_config"), "cmd_config_save");
+        std::ranges::sort(fields);
+        return fields;
+    }
     std::string save_all(const form_fields& changes) const {
         return save("cmd_main_config", "cmd_config_save", changes);
     }
@@ -95,6 +100,29 @@ TEST_F(Config, AShortFormChangesOnlyWhatItMarks) {
     EXPECT_TRUE(has_line("port " + std::to_string(server.port)));
     EXPECT_EQ(server.read("parlevosvr.ini.backup"), settings());
     EXPECT_TRUE(contains(send({{"cmd", "cmd_quick_ini_reload"}}), "value=\"7 MB\""));
+}
+
+TEST_F(Config, NoSaveByLinkOrFormLosesWhatItDoesNotHave) {
+    form_fields expected = values();
+    const auto send_both_ways = [&](const std::string& command, const form_fields& fields) {
+        const form_fields all = with(fields, {{"cmd", command}});
+        show(form_text(all));
+        EXPECT_EQ(values(), expected) << command << " by GET, fields: " << fields.size();
+        send(all);
+        EXPECT_EQ(values(), expected) << command << " by POST, fields: " << fields.size();
+    };
+    for (const auto& [page, command] : pages) {
+        send_both_ways(command, {});
+        send_both_ways(command, form_of(show(std::string("cmd=") + page), command));
+        if (std::string_view(command) == "cmd_config_save") continue;  // it takes only whole forms
+        expected = with(expected, {{"local_name", command}});
+        std::ranges::sort(expected);
+        send_both_ways(command, {{"local_name", command}});
+    }
+    send_both_ways("cmd_start_config_save", {});
+    EXPECT_TRUE(contains(save("cmd_quick_config", "cmd_start_config_save", {{"domain", ""}}), "-ERROR The setting domain"));
+    server.stop();
+    EXPECT_TRUE(server.start());
 }
 
 TEST_F(Config, ALoginMethodClearsTheOthers) {

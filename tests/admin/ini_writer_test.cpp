@@ -81,7 +81,7 @@ TEST_F(IniWriter, ACommandChangesOneLineAndKeepsTheMeaningOfAllOthers) {
     EXPECT_EQ(read_file(ini_file()).size(), text.size()) << "a second save adds nothing";
 }
 
-TEST_F(IniWriter, AFormChangesWhatItMarksOrElseEverything) {
+TEST_F(IniWriter, AFormChangesOnlyWhatItHas) {
     load("testing true\ndebug false\n#max_chans 5\n#smtp_host x\nphone_gateway a\nlocal_name Us\nphone_gateway b\n"
          "jabber_gateway j\n");
     save_form(
@@ -94,9 +94,25 @@ TEST_F(IniWriter, AFormChangesWhatItMarksOrElseEverything) {
     EXPECT_TRUE(ini_true(setting::show_ads));
     EXPECT_EQ(ini_get_int(setting::max_chans), 800);
 
-    load("use_todo true\nlocal_name Us\njabber_gateway j\nmax_chans 5\n");
-    save_form("max_chans=9&domain=test.example&languages=English&path=" + dir.path());
-    EXPECT_EQ(lines(), "use_todo false\nlocal_name \nmax_chans 9\n");
+    const std::string stored =
+        "use_todo true\nshow_ads true\nlocal_name Us\njabber_gateway j\njabber_gateway k\nmax_chans 5\n";
+    load(stored);
+    save_form("");
+    EXPECT_EQ(lines(), stored);
+    save_form("max_chans=9&is_show_ads=&local_name=&jabber_gateway_1=");
+    EXPECT_EQ(lines(), "use_todo true\nshow_ads false\nlocal_name \njabber_gateway k\nmax_chans 9\n");
+}
+
+TEST_F(IniWriter, NoSaveLeavesAFileWithWhichNoServerStarts) {
+    load("max_chans 5\n");
+    const std::string text = read_file(ini_file());
+    for (const setting which : {setting::path, setting::domain}) {
+        EXPECT_TRUE(contains(cmd_ini_save({{which, {" "}}}).value_or(""), ini_row_of(which).name));
+        EXPECT_EQ(read_file(ini_file()), text);
+    }
+    write_file(ini_file(), "path\n#domain x\n#END\n");
+    ASSERT_EQ(cmd_ini_save({{setting::max_chans, {"6"}}}), std::nullopt);
+    EXPECT_EQ(lines(), "path " + dir.path() + "\ndomain " + ini_get(setting::domain) + "\n");
 }
 
 TEST(SetIni, KeepsHandEditsAndLeavesRestartsAndTheCommandLineAlone) {
