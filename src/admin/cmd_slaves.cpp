@@ -103,8 +103,8 @@ void cmd_slave_save(chan& c) {
     if (!saved) return cmd_ok_lang(false, "That could not be saved. The server's disk may be full");
     if (!refused.empty())
         return cmd_ok_langf(false,
-                            "Saved, except for slave %s. A slave needs a host, a password, and a number up to %d that "
-                            "is not this server's own",
+                            "Saved, except for slave %s. A slave needs a host, a password without blanks, and a number "
+                            "up to %d that is not this server's own",
                             str_join(refused, ", ").c_str(), slave_max_hid);
     tpl_set("message", lang_get("Slave changes saved OK"));
     cmd_slaves(c);

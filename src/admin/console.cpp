@@ -89,8 +89,7 @@ void cmd_admin_set_password(chan&) {
     if (password != form_find("password2"))
         return show_password_form(lang_get("Password confirmation did not match password"));
     if (password.empty()) return show_password_form(lang_get("Enter a password"));
-    const size_t header_length = basic_scheme.size() + 1 + (console_user.size() + 1 + password.size() + 2) / 3 * 4;
-    if (header_length > basic_max_length) return show_password_form(lang_get("That password is too long"));
+    if (password.size() > console_max_password) return show_password_form(lang_get("That password is too long"));
     if (!cmd_admin_save_password(password))
         return cmd_okf(false, "Failed to save password to file %s\n", cmd_echo(admin_password_file()).c_str());
     tpl_show("admin2.htm");

@@ -61,8 +61,9 @@ bool console_has_password() {
 }
 
 bool cmd_admin_save_password(const std::string& password) {
+    if (password.empty() || password.size() > console_max_password) return false;
     const std::string hash = lib_crypt(password, std::string(hash_method) + lib_pass_new2(salt_length));
-    if (password.empty() || !hash.starts_with(hash_method)) return false;
+    if (!hash.starts_with(hash_method)) return false;
     if (!file_replace(admin_password_file(), hash + "\n", {.mode = 0600, .sync = true})) return false;
     admin_password = hash;
     return true;

@@ -6,11 +6,13 @@
 #include <string_view>
 
 constexpr std::string_view console_user = "zovav";
+constexpr size_t console_max_password = 138;  // bytes; with the user name it just fits the longest Basic header we take
 
 std::string admin_password_file();
 void cmd_web_admin_load_password();  // a missing or empty file leaves the known password in force
 bool console_has_password();         // loads it, unless one is known
-[[nodiscard]] bool cmd_admin_save_password(const std::string& password);  // after a failure the old one stays
+// False for an empty or too long password too. After a failure the old one stays.
+[[nodiscard]] bool cmd_admin_save_password(const std::string& password);
 void cmd_web_admin_free();
 
 bool tollmere_admin_exists();

@@ -1,5 +1,7 @@
 #include "admin/install_control.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -53,6 +55,31 @@ bool give_up(const std::string& path) {
     return false;
 }
 
+// There is one command file and one reply file, so whoever sends a command waits for those before him.
+class turn_to_send {
+public:
+    explicit turn_to_send(const std::string& directory)
+        : fd_(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+        while (fd_ >= 0 && flock(fd_, LOCK_EX) != 0 && errno == EINTR) continue;
+    }
+    ~turn_to_send() {
+        if (fd_ >= 0) close(fd_);
+    }
+    turn_to_send(const turn_to_send&) = delete;
+    turn_to_send& operator=(const turn_to_send&) = delete;
+
+private:
+    const int fd_;
+};
+
+// An import goes on after its sender has left. The server removes the file at its end, and would take a new one for it.
+bool is_busy_with_a_command(const std::string& dest) {
+    const std::string command_file = in(dest, control_file::command);
+    for (int waited_s = 0; waited_s < command_wait_s; waited_s++)
+        if (vanishes_within_a_second(command_file)) return false;
+    return install_server_runs(dest);
+}
+
 // The server must never see half a command, and no other account a password in it.
 bool write_command_file(const std::string& path, const std::string& command) {
     if (command.size() > control_file::max_command || command.find_first_of("\r\n") != command.npos) {
@@ -66,12 +93,18 @@ bool write_command_file(const std::string& path, const std::string& command) {
     return false;
 }
 
-void print_reply(const std::string& path) {
+// False when the server has refused the command.
+bool print_reply(const std::string& path) {
     line_reader lines(path);
-    if (!lines.is_open()) return;
+    if (!lines.is_open()) return true;
+    bool is_good = true;
     printf("------------------\nReceived Response:\n\n");
-    while (const auto line = lines.next()) puts(std::string(lib_chop_eol(*line)).c_str());
+    while (const auto line = lines.next()) {
+        puts(std::string(lib_chop_eol(*line)).c_str());
+        if (line->starts_with("-ERROR ")) is_good = false;
+    }
     printf("------------------\n");
+    return is_good;
 }
 
 // Only the free lock proves the end: a server that was still starting removes the marker and runs on.
@@ -119,6 +152,12 @@ bool install_tell_cmd(const std::string& command) {
     const char* import_advice = "Check log/users.log to confirm all users were added/modified successfully";
 
     printf("Sending command [%s] to %s.", shown.c_str(), name.c_str());
+    fflush(stdout);
+    const turn_to_send turn(in(*dest, "work"));
+    if (is_busy_with_a_command(*dest)) {
+        printf("\n%s is still busy with another command. Try again when it has finished\n", name.c_str());
+        return false;
+    }
     mem_remove(reply_file);
     if (!write_command_file(command_file, command)) return false;
     if (!wait_until_taken(command_file, command_wait_s)) {
@@ -127,9 +166,9 @@ bool install_tell_cmd(const std::string& command) {
         return true;
     }
     printf("\nSuccessfully sent command [%s] to %s\n", shown.c_str(), name.c_str());
-    print_reply(reply_file);
+    const bool is_done = print_reply(reply_file);
     if (imports_users) puts(import_advice);
-    return true;
+    return is_done;
 }
 
 bool install_tell_reload(bool fast) {

@@ -9,7 +9,8 @@
 std::optional<std::string> install_get_old_dest();
 bool install_server_runs(const std::string& dest);
 
-bool install_tell_cmd(const std::string& command);  // true when the server took it, whatever it answered
+// One at a time: it waits for those who are sending too. False when no server took the command, or it was refused.
+bool install_tell_cmd(const std::string& command);
 bool install_tell_reload(bool fast);
 bool install_die_kalto();  // has the watchdog crash a server that hangs
 

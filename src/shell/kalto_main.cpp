@@ -101,8 +101,13 @@ void fast_install(args a) {
 }
 
 void set_console_password(args a) {
-    const bool saved = cmd_admin_save_password(a[0]);
-    puts(saved ? "Password successfully set" : "Failed to set password");
+    const bool is_too_long = a[0].size() > console_max_password;
+    const bool saved = !is_too_long && cmd_admin_save_password(a[0]);
+    if (is_too_long)
+        printf("That password is too long: no browser could log in with it. Take at most %d bytes\n",
+               int{console_max_password});
+    else
+        puts(saved ? "Password successfully set" : "Failed to set password");
     end_with(saved);
 }
 
@@ -183,8 +188,8 @@ constexpr option options[] = {
     {"-restart",    start_switch, 0, [](args) { go_on_if(install_restart_kalto()); }},
     {"-fc",         start_switch, 0, compare_files, nullptr, 2},  // a tool that is ignored without its two files
 
-    // For a running server. Their status is 0 whatever the server answers, and 1 when no server takes a command.
-    {"-stop",        tool, 0, [](args) { install_stop_kalto(); }},
+    // For a running server. Their status is 1 when no server takes the command, or refuses it.
+    {"-stop",        tool, 0, [](args) { end_with(install_stop_kalto()); }},
     {"-die",         tool, 0, [](args) { install_die_kalto(); }},
     {"-reload",      tool, 0, [](args) { tell_reload(false); }},
     {"-fast_reload", tool, 0, [](args) { tell_reload(true); }},

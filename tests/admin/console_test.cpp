@@ -39,6 +39,7 @@ TEST(FirstUse, ThePasswordIsChosenOnceAndThenAskedFor) {
     EXPECT_TRUE(contains(choose_password(server, "a", "b"), "Password confirmation did not match password"));
     EXPECT_TRUE(contains(choose_password(server, "", ""), "Enter a password"));
     EXPECT_TRUE(contains(choose_password(server, std::string(139, 'x'), std::string(139, 'x')), "too long"));
+    EXPECT_EQ(server.tool({"-set_admin", std::string(139, 'x')}).status, 1);
     EXPECT_FALSE(server.exists("admin.dat"));
 
     EXPECT_TRUE(contains(choose_password(server, password, password), "The password is saved"));

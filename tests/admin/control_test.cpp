@@ -61,7 +61,11 @@ TEST(Control, DirectCommandsAreAnsweredOnTheConsole) {
         {{"-cmd", "cmd_ini_reload2"},
          "Doing command [cmd_ini_reload2]\n+OK Parlevo config file parlevosvr.ini reloaded OK\n"},
     };
-    for (const auto& [options, reply] : cases) EXPECT_EQ(reply_of(server.tool(options)), reply);
+    for (const auto& [options, reply] : cases) {
+        const run_result done = server.tool(options);
+        EXPECT_EQ(reply_of(done), reply);
+        EXPECT_EQ(done.status, contains(reply, "-ERROR") ? 1 : 0) << reply;
+    }
     EXPECT_TRUE(contains(reply_of(server.tool({"-set_ini", "jabber_gateway", "x"})), "\n-ERROR "));
     EXPECT_EQ(server.read("parlevosvr.ini"), settings);
 
@@ -101,6 +105,19 @@ TEST(Control, UsersAreMadeFoundPromotedAndRepaired) {
     EXPECT_TRUE(server.command("send_message 5,Ping").starts_with("-ERROR No such user"));
     EXPECT_TRUE(contains(server.tool({"-repair_msg", "cid"}).output, "summary file for user \"cid\" (4)"));
     EXPECT_TRUE(contains(cid.get("cmd=read_old_messages").body, "Ping at "));
+}
+
+TEST(Control, CommandsThatAreSentAtOnceAreAllCarriedOut) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    std::vector<std::unique_ptr<process>> senders;
+    for (const char* name : {"ann", "bob", "cid", "dan"})
+        senders.push_back(std::make_unique<process>(tool_line(server, {"-set_user", name, "abcdefgh"})));
+    for (const auto& sender : senders) {
+        EXPECT_EQ(sender->wait(), 0);
+        EXPECT_TRUE(contains(sender->output(), "+OK ")) << sender->output();
+    }
+    for (const char* name : {"ann", "bob", "cid", "dan"}) EXPECT_TRUE(test_user(server, name).login()) << name;
 }
 
 TEST(Control, PasswordsInCommandsAreShownNowhere) {
@@ -217,7 +234,9 @@ TEST(Control, OnlyTheFreeLockProvesAStop) {
 TEST(Control, AStopThatTakesLongAsksWhetherToWaitOn) {
     const test_server server;
     const int lock = hold_lock(server);
-    const std::string output = run(tool_line(server, {"-stop"}), "no\n").output;
+    const run_result stop = run(tool_line(server, {"-stop"}), "no\n");
+    const std::string& output = stop.output;
+    EXPECT_EQ(stop.status, 1);
     EXPECT_TRUE(contains(output, "Failed to stop Parlevo\n\nDo you want to continue waiting for it to stop [yes]?"))
         << output;
     EXPECT_FALSE(contains(output, "has stopped"));

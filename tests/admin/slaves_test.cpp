@@ -23,6 +23,7 @@ TEST_F(Slaves, OneThatIsAddedOnThePageLogsInAndCanBeChangedAndRemoved) {
 
     const std::string refusal = save_slaves({{"c_maxgroups_0", "9"}, {"new_host", "self.example"}, {"new_hid", "1"}});
     EXPECT_TRUE(refusal.starts_with("-ERROR Saved, except for slave 1.")) << refusal;
+    EXPECT_TRUE(save_slaves({{"c_password_0", "two words"}}).starts_with("-ERROR Saved, except for slave 2."));
     EXPECT_TRUE(
         contains(server.read("slaves.dat"), "password word\nport " + port + "\nprogram /parlevo\nmax_groups 9\n"));
 
