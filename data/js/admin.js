@@ -2,7 +2,7 @@
 "use strict";
 
 (() => {
-  const { all, fetchPage } = parlevo;
+  const { all, bareAddress, fetchPage } = parlevo;
   const byId = (id) => document.getElementById(id);
 
   // ---- The filter: a data-item stays if it holds every word, and a data-items while one of its own does
@@ -88,7 +88,7 @@
   // ---- A report is plain text, from which no link would lead back: so it is shown below its row
 
   async function showReport(link) {
-    const reply = await fetch(link.href, { cache: "no-store" }).catch(() => null);
+    const reply = await fetch(bareAddress(link.href), { cache: "no-store" }).catch(() => null);
     if (!reply?.headers.get("Content-Type")?.startsWith("text/plain")) return location.assign(link.href);
     const report = Object.assign(document.createElement("pre"), { className: "report", tabIndex: 0, textContent: await reply.text() });
     for (const old of all(".report")) old.remove();

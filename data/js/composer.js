@@ -50,7 +50,7 @@
 
   // Success is a redirect to the address in data-next. A failure is the composer again, with the reason.
   async function send(body) {
-    const reply = await fetch(form.action, { method: "POST", body, redirect: "manual" });
+    const reply = await fetch(parlevo.bareAddress(form.action), { method: "POST", body, redirect: "manual" });
     if (reply.type === "opaqueredirect") {
       delete form.dataset.unsent;
       location.replace(form.dataset.next);

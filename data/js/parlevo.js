@@ -6,9 +6,13 @@ const parlevo = (() => {
   const all = (selector, root = document) => [...root.querySelectorAll(selector)];
   const parse = (html) => new DOMParser().parseFromString(html, "text/html");
 
+  // Whoever opens http://NAME:PASSWORD@HOST/ has them in the address of every link and form, and fetch refuses those.
+  // The browser sends them by itself.
+  const bareAddress = (address) => Object.assign(new URL(address, document.baseURI), { username: "", password: "" });
+
   // Fails when the server cannot be reached or does not answer in time.
   async function fetchPage(address, options = {}) {
-    const reply = await fetch(address, { cache: "no-store", signal: AbortSignal.timeout(30000), ...options });
+    const reply = await fetch(bareAddress(address), { cache: "no-store", signal: AbortSignal.timeout(30000), ...options });
     if (!reply.ok) throw new Error(reply.statusText);
     return parse(await reply.text());
   }
@@ -115,7 +119,7 @@ const parlevo = (() => {
     if ("close" in document.body.dataset && opener) close();
   });
 
-  return { all, fetchPage, renew, frameWindow };
+  return { all, bareAddress, fetchPage, renew, frameWindow };
 })();
 
 // The server's own answers call these by name.

@@ -23,8 +23,7 @@ class Console(BrowserTest):
         admin.shot("first-use")
         admin.fill({"Password": PASSWORD, "The password again": PASSWORD})
         admin.follow("Save the password")
-        admin.give_console_password()
-        admin.follow("Open the console")
+        admin.driver.get(self.server.url.replace("://", f"://zovav:{PASSWORD}@") + "/admin")  # also for what it fetches
         admin.see("Welcome!")
         admin.shot("quick")
         admin.fill({"Name of the site": "Harbour Chat", "Visitors may sign up": False})
