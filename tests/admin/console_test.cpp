@@ -85,6 +85,16 @@ TEST_F(Console, TheTenthWrongPasswordBlocksTheAddress) {
     EXPECT_TRUE(contains(console_from(server, "127.0.0.9", login).body, quick_page));
 }
 
+TEST_F(Console, ARequestThatIsTooLargeTellsNothingOfItsPassword) {
+    std::string fields;
+    for (int n = 0; n <= 10'000; n++) fields += "a=1&";
+    const auto answer_to = [&](const std::string& credentials) {
+        return http_exchange(server.port, post_request("/admin", fields, basic(credentials))).body;
+    };
+    EXPECT_TRUE(contains(answer_to("zovav:guess"), "too many fields"));
+    EXPECT_EQ(answer_to("zovav:guess"), answer_to("zovav:sesame"));
+}
+
 TEST_F(Console, WithTheFirstUserTheAddressCounts) {
     ASSERT_TRUE(test_user(server, "ann").create());
     EXPECT_TRUE(contains(console_from(server, "127.0.0.9", login).body, "admin_from 127.0.0.9"));
