@@ -2,6 +2,8 @@
 // A line to 500 listening desktop clients, beside a channel of 500 on ngIRCd: the time until the last has it. Aim: no
 // slower. A browser's poll that finds nothing new, beside nginx serving that answer as a file. Aim: 0.8 of its rate.
 // A message to a user group of 10,000. Aim: it holds up other requests for at most 20 ms.
+// 300 who leave at once after 7,500 lines, each with his transcript. Aim: they hold up other requests for at most 50
+// ms.
 #include <sys/epoll.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -171,6 +173,45 @@ void write_to_a_full_user_group(const std::string& settings) {
                 times.answer_ms, times.server_ms, times.slowest_other_ms);
 }
 
+void leave_after_a_long_evening(const std::string& settings) {
+    constexpr int leaving = 300, said = 1500, lines_each = 5;
+    test_server server(settings);
+    write_many_users(server.path("users.dat"), leaving);
+    write_groups(server.dir(), {test_group(1, " Hall", {group_flag::defaultpost})});
+    if (!server.start()) throw std::runtime_error("the server did not start: " + server.console());
+    std::vector<connection> browsers;
+    std::vector<std::string> tokens;
+    for (int uid = 1; uid <= leaving; uid++) {
+        test_user user(server, many_users_name(uid));
+        user.password = many_users_password;
+        if (!user.login()) throw std::runtime_error(user.name + " cannot log in");
+        user.get("cmd=chat_list&gid=1");
+        tokens.push_back(user.token);
+    }
+    const auto request = [](const std::string& fields, const std::string& token) {
+        return post_request("/parlevo", fields + "&gid=1&hid=1&tok=" + token, "Connection: keep-alive\r\n");
+    };
+    connection speaker = connection::to(server.port);
+    std::string words;
+    for (int line = 0; line < lines_each; line++) words += std::string(120, 'x') + "%0A";
+    for (int n = 0; n < said; n++) {
+        speaker.send(request("cmd=cmd_chat_say&message=" + words, tokens[0]));
+        read_reply(speaker);
+    }
+    for (int n = 0; n < leaving; n++) browsers.push_back(connection::to(server.port));
+    server.get("/blank.htm");
+    const auto leave = [&] {
+        for (int n = 0; n < leaving; n++) browsers[n].send(request("cmd=cmd_chat_leave", tokens[n]));
+        for (connection& browser : browsers)
+            if (!contains(read_reply(browser).body, "View transcript")) throw std::runtime_error("no transcript");
+    };
+    const std::future<void> running = std::async(std::launch::async, leave);
+    double slowest = 0;
+    do slowest = std::max(slowest, milliseconds_of([&] { server.get("/blank.htm"); }));
+    while (running.wait_for(0s) != std::future_status::ready);
+    std::printf("%d who leave after %d lines:  slowest other request %.1f ms\n", leaving, said * lines_each, slowest);
+}
+
 }  // namespace
 
 int main() try {
@@ -182,6 +223,7 @@ int main() try {
 
     const std::string settings = std::string("log_info ") + ini_get_default(setting::log_info) + "\n";  // not flushed
     write_to_a_full_user_group(settings);
+    leave_after_a_long_evening(settings);
 
     test_server server(settings);
     write_many_users(server.path("users.dat"), listeners + 2);

@@ -1,5 +1,8 @@
 #include "conversation/cmd_chat.h"
 
+#include <memory>
+#include <optional>
+
 #include "account/cmd_login.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
@@ -35,6 +38,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -126,14 +130,7 @@ void cmd_chat_idle(chan&) {
 
 // ---- Leaving
 
-void cmd_chat_leave(chan& c) {
-    if (!local_check()) return;
-    const int hid = form_find_int("hid"), gid = form_find_int("gid");
-    if (hid != host_id()) {
-        hosts_tell(hid, "chat_leave", sform_fields({{"gid", gid}, {"uid", cur.user.uid}}));
-        return cmd_show_subscribed_groups(c);
-    }
-    const int transcript = online_leave(gid, cur.user.hid, cur.user.uid);
+void show_what_follows(chan& c, int transcript) {
     if (c.loggedin && c.loggedin->hide_menu)
         return transcript > 0 ? cmd_show_msg_content_mid(c, transcript) : cmd_call_logout();
     if (transcript == 0) return cmd_show_subscribed_groups(c);
@@ -144,6 +141,20 @@ void cmd_chat_leave(chan& c) {
                 : lang_get("A chat room transcript has been automatically saved."),
             cmd_ref(has_messages ? "show_msg" : "show_msg_content", "&mid=%d", transcript).c_str(),
             lang_get("View transcript"));
+}
+
+void cmd_chat_leave(chan& c) {
+    if (!local_check()) return;
+    const int hid = form_find_int("hid"), gid = form_find_int("gid");
+    if (hid != host_id()) {
+        hosts_tell(hid, "chat_leave", sform_fields({{"gid", gid}, {"uid", cur.user.uid}}));
+        return cmd_show_subscribed_groups(c);
+    }
+    const auto transcript = std::make_shared<std::optional<int>>();
+    online_leave(gid, cur.user.hid, cur.user.uid, [transcript](int mid) { *transcript = mid; });
+    cmd_change_in_turns(
+        c, [transcript](const turn&) { return !transcript->has_value(); },
+        [&c, transcript] { show_what_follows(c, **transcript); });
 }
 
 void cmd_remote_chat_leave(chan&) {

@@ -127,14 +127,13 @@ int online_save_history_do(const transcript_range& range, const transcript_recip
     return lines.empty() ? 0 : transcript_deliver(range, to, group_just_title(host_id(), range.gid), lines);
 }
 
-int online_save_history(int gid, const online_entry& member) {
+int online_save_history(int gid, const online_entry& left) {
     const std::optional<gdat> room = group_getrec(host_id(), gid);
     if (!room || gdat_is_encrypted(*room)) return 0;
-    const Uinf* record = uinfo_find(member.hid, member.uid);
-    if (!record) record = remote_user_get2(member.hid, member.uid);
-    return online_save_history_do(
-        {gid, member.enter_point + 1, group_get_upto(host_id(), gid), member.entered, false, true},
-        {member.hid, member.uid, record ? uinfo_display(record) : " ", record});
+    const Uinf* record = uinfo_find(left.hid, left.uid);
+    if (!record) record = remote_user_get2(left.hid, left.uid);
+    return online_save_history_do({gid, left.enter_point + 1, left.leave_point, left.entered, false, true},
+                                  {left.hid, left.uid, record ? uinfo_display(record) : " ", record});
 }
 
 // ---- At intervals

@@ -26,7 +26,7 @@ struct transcript_recipient {
 };
 
 // These give the id of the message; 0 when there are no lines for him, or it was not stored here.
-int online_save_history(int gid, const online_entry& member);  // all since he entered, unless the room is encrypted
+int online_save_history(int gid, const online_entry& left);  // all while he was there, unless the room is encrypted
 int online_save_history_do(const transcript_range& range, const transcript_recipient& to);
 int transcript_deliver(const transcript_range& range, const transcript_recipient& to, const std::string& room_title,
                        std::string_view lines);

@@ -81,7 +81,7 @@ void remove_contents(const gdat& group) {
 
 void trim_if_empty(int gid) {
     const gdat* group = group_local(gid);
-    if (!group || !group_ischat(*group) || group_ispersistent(*group) || !online_start(gid).empty()) return;
+    if (!group || !group_ischat(*group) || group_ispersistent(*group) || online_is_in_use(gid)) return;
     imsg("Trimming empty chat room %d (%s)\n", gid, group->title.c_str());
     group_delete(host_id(), gid);
 }

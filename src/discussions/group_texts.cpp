@@ -1,6 +1,7 @@
 #include "discussions/group_texts.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/dlib.h"
 #include "base/emsg.h"
@@ -96,12 +97,18 @@ std::string chat_history(int gid, int hid, int uid, int first, int last, time_t 
     if (!room) return "";
     last = std::min(last, room->max);
     const item_viewer viewer = item_viewer_of(gid, hid, uid);
+    std::map<member_id, bool> ignored;  // each author is asked about once
+    const auto is_ignoring = [&](const member_id& author) {
+        const auto [known, is_new] = ignored.try_emplace(author);
+        if (is_new) known->second = cmd_is_ignoring_user(gid, hid, uid, author.hid, author.uid);
+        return known->second;
+    };
     std::string text;
     for (int64_t n = std::max(first, room->min); n <= last && text.size() <= history_enough_bytes; n++) {
         const std::optional<idx_item> line = idx_read_item(gid, int(n));
         if (!line || line->date < since || !item_can_see(viewer, *line)) continue;
         if (hide_waiting && !item_is_accepted(*line)) continue;
-        if (!cmd_is_ignoring_user(gid, hid, uid, line->from_hid, line->from_uid)) text += history_line(*line);
+        if (!is_ignoring({line->from_hid, line->from_uid})) text += history_line(*line);
     }
     return text;
 }

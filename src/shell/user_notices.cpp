@@ -99,7 +99,7 @@ void guest_replaced(int uid) {
         .guest_replaced = guest_replaced,
 
         .room_presence = send_update_present,
-        .leaving_room = online_save_history,
+        .left_room = online_save_history,
     };
     return true;
 }();

@@ -1,7 +1,11 @@
 #include "users/rooms.h"
 
+#include <algorithm>
+#include <chrono>
+#include <deque>
 #include <list>
 #include <unordered_map>
+#include <utility>
 
 #include "base/emsg.h"
 #include "base/lib_misc.h"
@@ -10,6 +14,9 @@
 #include "discussions/group.h"
 #include "users/friends.h"
 #include "users/user_notices.h"
+#include "web/turns.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -49,23 +56,68 @@ void announce(int gid, const online_entry& member, bool present, int idle_second
                                present, idle_seconds);
 }
 
-// While he is marked as leaving nothing else takes him out, so he gets one transcript and `member` stays good.
-int save_transcript(int gid, online_entry& member) {
-    member.leaving = true;
-    return user_notices.leaving_room(gid, member);
+// ---- Leaving
+
+struct departure {
+    int gid;
+    online_entry member;
+    std::function<void(int transcript)> then;
+};
+
+std::deque<departure> departures;          // whose transcripts are still to be written
+const departure* being_written = nullptr;  // he still ignores there whom he ignored in the room
+
+void write_transcript(const departure& left) {
+    const departure* outer = std::exchange(being_written, &left);  // writing it may make somebody else leave
+    const int transcript = user_notices.left_room(left.gid, left.member);
+    being_written = outer;
+    if (left.then) left.then(transcript);
 }
 
-int depart(int gid, member_id id) {
-    online_entry* member = find_member(gid, id);
-    if (!member) return 0;
-    if (member->leaving) {
-        member->push_chan = nullptr;
-        return 0;
+void write_next_transcript() {
+    const departure next = std::move(departures.front());
+    departures.pop_front();
+    write_transcript(next);
+}
+
+void write_transcripts_in_turns() {
+    turns_begin([is_first = true](const turn& time) mutable {
+        if (std::exchange(is_first, false)) return true;  // it is at once
+        while (!departures.empty()) {
+            write_next_transcript();
+            if (time.is_over()) return true;
+        }
+        return false;
+    });
+}
+
+// Whoever leaves alone finds his transcript there, but not all of hundreds who leave together: at once is written what
+// takes a tenth of the time, and 10 ms more.
+void write_or_put_off(departure left) {
+    using std::chrono::steady_clock;
+    constexpr int tenth = 10;
+    static steady_clock::time_point balanced_at;
+    const steady_clock::time_point start = steady_clock::now();
+    if (!departures.empty() || balanced_at > start + 10ms * tenth) {
+        departures.push_back(std::move(left));
+        if (departures.size() == 1) write_transcripts_in_turns();
+        return;
     }
-    const int transcript = save_transcript(gid, *member);
-    announce(gid, take_out(gid, id), false, not_about_idling);
+    write_transcript(left);
+    balanced_at = std::max(balanced_at, start) + (steady_clock::now() - start) * tenth;
+}
+
+void depart(int gid, member_id id, std::function<void(int transcript)> then) {
+    if (!find_member(gid, id)) {
+        if (then) then(0);
+        return;
+    }
+    departure left{gid, take_out(gid, id), std::move(then)};
+    left.member.push_chan = nullptr;
+    left.member.leave_point = group_get_upto(host_id(), gid);
+    announce(gid, left.member, false, not_about_idling);
     group_set_users(gid, count_in(gid));
-    return transcript;
+    write_or_put_off(std::move(left));
 }
 
 struct room_member {
@@ -111,16 +163,20 @@ std::optional<int> online_enter(int gid, int hid, int uid, std::string_view disp
     return count_in(gid);
 }
 
-int online_leave(int gid, int hid, int uid) {
+void online_leave(int gid, int hid, int uid, std::function<void(int transcript)> then) {
     tmsg("online_leave(%d,%d,%d)\n", gid, hid, uid);
-    return depart(gid, {hid, uid});
+    depart(gid, {hid, uid}, std::move(then));
 }
 
 void online_leave_everywhere(int hid, int uid) {
     std::vector<int> gids;
     for (const auto& [gid, room] : rooms)
         if (room.by_id.contains({hid, uid})) gids.push_back(gid);
-    for (const int gid : gids) depart(gid, {hid, uid});
+    for (const int gid : gids) depart(gid, {hid, uid}, {});
+
+    const auto others = std::ranges::stable_partition(
+        departures, [=](const departure& left) { return left.member.hid == hid && left.member.uid == uid; });
+    for (auto his = others.begin() - departures.begin(); his > 0; his--) write_next_transcript();
 }
 
 void online_trim() {
@@ -130,15 +186,23 @@ void online_trim() {
     };
     for (const auto& [gid, id] : members_who(silent)) {
         imsg("Silent user leaving group %d %d\n", id.hid, id.uid);
-        depart(gid, id);
+        depart(gid, id, {});
     }
 }
 
 void online_leaveall() {
-    for (const auto& [gid, id] : members_who([](const online_entry&) { return true; }))
-        if (online_entry* member = find_member(gid, id)) save_transcript(gid, *member);
-    for (const auto& [gid, room] : rooms) group_set_users(gid, 0);
-    rooms.clear();
+    while (!departures.empty()) write_next_transcript();
+    for (const auto& [gid, room] : std::exchange(rooms, {})) {
+        for (online_entry member : room.members) {
+            member.leave_point = group_get_upto(host_id(), gid);
+            write_transcript(departure{gid, std::move(member), {}});
+        }
+        group_set_users(gid, 0);
+    }
+}
+
+bool online_is_in_use(int gid) {
+    return rooms.contains(gid) || std::ranges::count(departures, gid, &departure::gid) > 0;
 }
 
 std::vector<member_id> online_start(int gid) {
@@ -186,7 +250,9 @@ bool online_ignore(int gid, int hid, int uid, int other_hid, int other_uid, bool
 
 room_ignoring online_is_ignoring(int gid, int hid, int uid, int other_hid, int other_uid) {
     imsg("online_is_ignore(%d,%d,%d,%d,%d)\n", gid, hid, uid, other_hid, other_uid);
-    const online_entry* member = online_find(gid, hid, uid);
+    const bool has_left = being_written && being_written->gid == gid && being_written->member.hid == hid &&
+                          being_written->member.uid == uid;
+    const online_entry* member = has_left ? &being_written->member : online_find(gid, hid, uid);
     if (!member) return room_ignoring::not_said;
     const auto said = member->ignores.find({other_hid, other_uid});
     if (said == member->ignores.end()) return room_ignoring::not_said;

@@ -1,11 +1,13 @@
 // rooms.h: who is present in each chat room of this server. Kept in memory only: a start finds all rooms empty.
 //
 // Arrivals, departures and idle times are announced to the room, and whoever leaves gets his transcript. Either may
-// close a connection and so make somebody else leave: keep no pointer to a member across such a call.
+// close a connection and so make somebody else leave: keep no pointer to a member across such a call. When many leave
+// at once most transcripts are written later, between other requests.
 #pragma once
 
 #include <compare>
 #include <ctime>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -28,21 +30,23 @@ struct online_entry {
 
     time_t entered = 0;
     int enter_point = 0;  // the room's last item at that time: he sees those after it
+    int leave_point = 0;  // its last one when he left
     time_t last_heard = 0;
     time_t idle_since = 0;  // 0: he is not idle
 
     std::map<member_id, bool> ignores;  // in this room, whatever his ignore list says
-    bool leaving = false;               // his transcript is being delivered
 };
 
 // How many are present with him; nothing when the room is full. Of one who is present already, only the time when he
 // was last heard changes, and his connection if one is given.
 std::optional<int> online_enter(int gid, int hid, int uid, std::string_view display, std::string_view full_name,
                                 chan* push_chan, bool shows_users);
-int online_leave(int gid, int hid, int uid);  // the message id of his transcript; 0 for none
-void online_leave_everywhere(int hid, int uid);
-void online_trim();      // those without a connection who were silent for chat_timeout leave
-void online_leaveall();  // at shutdown: transcripts, but no announcements
+// `then`, perhaps only later, gets the message id of his transcript; 0 for none.
+void online_leave(int gid, int hid, int uid, std::function<void(int transcript)> then = {});
+void online_leave_everywhere(int hid, int uid);  // and has all his transcripts when this returns
+void online_trim();                              // those without a connection who were silent for chat_timeout leave
+void online_leaveall();                          // at shutdown: transcripts, but no announcements
+bool online_is_in_use(int gid);                  // somebody is present, or has yet to get his transcript
 
 std::vector<member_id> online_start(int gid);  // newest first: for a walk, which finds each anew
 const online_entry* online_find(int gid, int hid, int uid);

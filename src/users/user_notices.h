@@ -36,7 +36,7 @@ struct user_notice_lists {
     // ---- Chat rooms
     void (*room_presence)(int gid, int hid, int uid, const std::string& display, const std::string& full_name,
                           bool present, int idle_seconds);
-    int (*leaving_room)(int gid, const online_entry& member);  // the message id of his transcript; 0 for none
+    int (*left_room)(int gid, const online_entry& member);  // the message id of his transcript; 0 for none
 };
 
 extern user_notice_lists user_notices;

@@ -190,6 +190,9 @@ TEST_F(Room, TheMarkInTheRoomWinsOverTheIgnoreList) {
     in_room(dan, "cmd_start_ignore", {{"uid", "3"}});
     EXPECT_HAS(in_room(dan, "cmd_chat_items"), "from Bob");
     EXPECT_LACKS(dan.last.body, "from Cid");
+    in_room(dan, "cmd_chat_leave");
+    EXPECT_HAS(message_of(dan, 1), "from Bob");
+    EXPECT_LACKS(dan.last.body, "from Cid");
 }
 
 TEST_F(Room, EachRefusalHasItsReason) {
