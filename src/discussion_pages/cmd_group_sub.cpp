@@ -1,6 +1,7 @@
 #include "discussion_pages/cmd_group_sub.h"
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <set>
 #include <utility>
@@ -35,6 +36,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -149,51 +151,93 @@ tpl_callback rows_of(const std::shared_ptr<const listed_groups>& list, bool disc
 
 enum class sub_change { saved, refused, failed };
 
-// He may always leave, but join only what is there and open to him.
-sub_change change_subscription(int hid, int gid, const group_choices& choices) {
-    const member_user user{cmd_cur_hid(), cmd_cur_uid(), cur.user.display, uinfo_email(cmd_cur_inf())};
-    const bool exists = group_getrec_fast(hid, gid) != nullptr;
-    if (!choices.delete_it && (!exists || is_closed_to(hid, gid, user.uid))) return sub_change::refused;
-    const bool saved =
-        sub_do(user.hid, user.uid, hid, gid, choices) && (!exists || member_do_default(hid, gid, user, choices));
+// The group's side of it. He may always leave, but join only what is there and open to him.
+sub_change change_membership(const member_user& user, const sub_rec& wanted) {
+    const group_choices choices{wanted.sendmail, wanted.send_im, wanted.auto_open, wanted.delete_it};
+    const bool exists = group_getrec_fast(wanted.hid, wanted.gid) != nullptr;
+    if (!wanted.delete_it && (!exists || is_closed_to(wanted.hid, wanted.gid, user.uid))) return sub_change::refused;
+    const bool saved = !exists || member_do_default(wanted.hid, wanted.gid, user, choices);
     return saved ? sub_change::saved : sub_change::failed;
 }
 
 void cmd_sub_set(chan&) {
     if (!own_account()) return;
     const auto is_on = [](const char* field) { return form_find_int(field) != 0; };
-    const group_choices choices{is_on("email"), is_on("im"), is_on("auto_open"), is_on("del")};
-    switch (change_subscription(form_find_int("hid"), form_find_int("gid"), choices)) {
-    case sub_change::saved: return cmd_ok_lang(true, "Change OK");
-    case sub_change::refused: return cmd_ok_lang(false, "You aren't allowed to subscribe to that group");
-    case sub_change::failed: return outcome_answer(outcome_not_saved());
-    }
+    const sub_rec wanted{form_find_int("hid"), form_find_int("gid"), keep_last_item, is_on("email"),
+                         is_on("im"),          is_on("auto_open"),   is_on("del")};
+    const member_user user{cmd_cur_hid(), cmd_cur_uid(), cur.user.display, uinfo_email(cmd_cur_inf())};
+    const sub_change group_side = change_membership(user, wanted);
+    if (group_side == sub_change::refused) return cmd_ok_lang(false, "You aren't allowed to subscribe to that group");
+    if (group_side == sub_change::failed || !sub_do_all(user.uid, {&wanted, 1}))
+        return outcome_answer(outcome_not_saved());
+    cmd_ok_lang(true, "Change OK");
 }
 
-bool is_as_stored(int hid, int gid, const group_choices& choices) {
-    const std::optional<sub_rec> sub = sub_find(cmd_cur_uid(), hid, gid);
-    if (choices.delete_it || !sub) return choices.delete_it && !sub;
-    return sub->sendmail == choices.sendmail && sub->send_im == choices.send_im && sub->auto_open == choices.auto_open;
+struct sub_saving {
+    int uid;
+    std::string display, email;
+    std::vector<sub_rec> wanted;  // those that differ from what is stored
+    size_t next = 0;
+    std::vector<sub_rec> changes;  // their groups know of them
+    bool all_saved = true;
+};
+
+// Each group is told first, then his own list is written once. What is cut short between the two still differs, so
+// saving the page again completes it.
+bool save_turn(sub_saving& saving, const turn& time) {
+    const member_user user{host_id(), saving.uid, saving.display, saving.email};
+    while (saving.next < saving.wanted.size()) {
+        const sub_rec& each = saving.wanted[saving.next++];
+        const sub_change group_side = change_membership(user, each);
+        if (group_side == sub_change::saved) saving.changes.push_back(each);
+        saving.all_saved &= group_side != sub_change::failed;
+        if (time.is_over()) return true;
+    }
+    saving.all_saved &= sub_do_all(saving.uid, saving.changes);
+    return false;
 }
 
 // Rows of the search have no choices: they subscribe, and leave a subscription that exists as it is.
 template <bool has_choices>
-void save_rows(chan& c) {
-    if (!own_account()) return;
-    bool all_saved = true;
+std::vector<sub_rec> rows_to_save() {
+    std::map<std::pair<int, int>, sub_rec> stored;
+    for (const sub_rec& sub : sub_get(cmd_cur_uid())) stored.try_emplace({sub.hid, sub.gid}, sub);
+    std::vector<sub_rec> wanted;
     for (const int row : form_row_numbers()) {
         const auto is_on = [row](const char* field) { return has_choices && !form_findi(field, row).empty(); };
-        const int hid = str_to_int(form_findi("c_hid", row)), gid = str_to_int(form_findi("c_gid", row));
-        group_choices choices{is_on("c_email"), is_on("c_im"), is_on("c_auto_open"), is_on("c_delete")};
-        if (const std::optional<sub_rec> sub = sub_find(cmd_cur_uid(), hid, gid); sub && !has_choices)
-            choices = {sub->sendmail, sub->send_im, sub->auto_open};
-        if (!has_choices || !is_as_stored(hid, gid, choices))
-            all_saved &= change_subscription(hid, gid, choices) != sub_change::failed;
+        sub_rec sub{str_to_int(form_findi("c_hid", row)),
+                    str_to_int(form_findi("c_gid", row)),
+                    keep_last_item,
+                    is_on("c_email"),
+                    is_on("c_im"),
+                    is_on("c_auto_open"),
+                    is_on("c_delete")};
+        const auto known = stored.find({sub.hid, sub.gid});
+        const bool is_known = known != stored.end();
+        if (is_known) sub.last_item = known->second.last_item;
+        if (is_known && !has_choices)
+            sub = known->second;
+        else if (is_known ? sub == known->second : sub.delete_it)
+            continue;
+        sub.last_item = keep_last_item;
+        wanted.push_back(sub);
     }
-    if (!all_saved) return outcome_answer(outcome_not_saved());
-    if (cur.is_zelvik_client) return cmd_ok_lang(true, "OK");
-    tpl_set("notice", lang_get("Your subscriptions have been saved"));
-    cmd_show_subscribed_groups(c);
+    return wanted;
+}
+
+template <bool has_choices>
+void save_rows(chan& c) {
+    if (!own_account()) return;
+    const auto saving = std::make_shared<sub_saving>(
+        sub_saving{cmd_cur_uid(), cur.user.display, uinfo_email(cmd_cur_inf()), rows_to_save<has_choices>()});
+    cmd_change_in_turns(
+        c, [saving](const turn& time) { return save_turn(*saving, time); },
+        [&c, saving] {
+            if (!saving->all_saved) return outcome_answer(outcome_not_saved());
+            if (cur.is_zelvik_client) return cmd_ok_lang(true, "OK");
+            tpl_set("notice", lang_get("Your subscriptions have been saved"));
+            cmd_show_subscribed_groups(c);
+        });
 }
 
 // ---- Other pages

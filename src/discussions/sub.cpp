@@ -92,16 +92,24 @@ auto find_in(list_type& list, int hid, int gid) {
     return std::ranges::find_if(list, [&](const sub_rec& sub) { return sub.hid == hid && sub.gid == gid; });
 }
 
-bool sub_add(int uid, sub_rec sub) {
-    std::optional<sub_list> list = uinfo_find(host_id(), uid) ? sub_load(uid) : std::nullopt;
-    if (!list) return false;
-    const auto stored = find_in(*list, sub.hid, sub.gid);
-    const bool is_new = stored == list->end();
-    if (sub.last_item == keep_last_item) sub.last_item = is_new ? 0 : stored->last_item;
-    if (is_new ? sub.delete_it : sub == *stored) return true;
-    if (list->empty()) lib_mkdir(file_sub(uid));
-    (is_new ? list->emplace_back() : *stored) = sub;
-    return sub_write(uid, std::move(*list));
+// False when nothing had to change.
+bool sub_apply(sub_list& list, sub_rec change) {
+    const auto stored = find_in(list, change.hid, change.gid);
+    const bool is_new = stored == list.end();
+    if (change.last_item == keep_last_item) change.last_item = is_new ? 0 : stored->last_item;
+    if (is_new ? change.delete_it : change == *stored) return false;
+    (is_new ? list.emplace_back() : *stored) = change;
+    return true;
+}
+
+// His session knows most answers. What it lacks may still be in the file, if that could not be read at his login.
+bool session_has(int uid, sub_rec sub) {
+    const loggedin_entry* session = user_find_online(uid);
+    if (!session) return false;
+    const auto known = find_in(session->subs, sub.hid, sub.gid);
+    if (known == session->subs.end()) return false;
+    if (sub.last_item == keep_last_item) sub.last_item = known->last_item;
+    return sub == *known;
 }
 
 bool sub_remote(int user_hid, int uid, int group_hid, int gid, const group_choices& choices, int last_item) {
@@ -166,15 +174,27 @@ bool sub_do(int user_hid, int uid, int group_hid, int gid, const group_choices& 
     imsg("sub_do(%d,%d,%d,%d,%d,%d,%d)\n", user_hid, uid, group_hid, gid, choices.sendmail, choices.delete_it,
          last_item);
     if (user_hid != host_id()) return sub_remote(user_hid, uid, group_hid, gid, choices, last_item);
-    return sub_add(
-        uid, {group_hid, gid, last_item, choices.sendmail, choices.send_im, choices.auto_open, choices.delete_it});
+    const sub_rec change{group_hid,        gid, last_item, choices.sendmail, choices.send_im, choices.auto_open,
+                         choices.delete_it};
+    return sub_do_all(uid, {&change, 1});
+}
+
+bool sub_do_all(int uid, std::span<const sub_rec> changes) {
+    if (!uinfo_find(host_id(), uid)) return false;
+    if (std::ranges::all_of(changes, [uid](const sub_rec& each) { return session_has(uid, each); })) return true;
+    std::optional<sub_list> list = sub_load(uid);
+    if (!list) return false;
+    if (list->empty()) lib_mkdir(file_sub(uid));
+    bool changed = false;
+    for (const sub_rec& each : changes) changed |= sub_apply(*list, each);
+    return !changed || sub_write(uid, std::move(*list));
 }
 
 bool sub_set_email(int uid, int hid, int gid, bool on) {
     std::optional<sub_rec> sub = sub_find(uid, hid, gid);
     if (!sub) return false;
     sub->sendmail = on;
-    return sub_add(uid, *sub);
+    return sub_do_all(uid, {&*sub, 1});
 }
 
 void groups_join_list(const Uinf& user, std::string_view gids) {

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -37,6 +38,8 @@ constexpr int keep_last_item = -1;
 // must-tell queue; the group must be ours then.
 bool sub_do(int user_hid, int uid, int group_hid, int gid, const group_choices& choices,
             int last_item = keep_last_item);
+// The same for many groups of one of our users, who may be new to any of them: all in one write, or none.
+bool sub_do_all(int uid, std::span<const sub_rec> changes);
 bool sub_set_email(int uid, int hid, int gid, bool on);  // false without a subscription
 
 // Both sides of the membership in each of our groups in a list such as "3,7,12". His choices stay, where he had any.
