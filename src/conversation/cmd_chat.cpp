@@ -162,11 +162,14 @@ void cmd_remote_chat_leave(chan&) {
     hprint("1 ok\r\n");
 }
 
-// Of an encrypted room, which only the desktop client can read.
+// Of an encrypted room, which only the desktop client can read. Anybody can name any room here, so one of ours tells
+// its title only to those who may enter.
 void cmd_save_chat_transcript(chan&) {
+    const int hid = form_find_int("hid"), gid = form_find_int("gid");
+    const bool may_enter = hid != host_id() || member_can_read(gid, cur.user.hid, cur.user.uid);
     umessage_parameters message;
-    message.from_hid = form_find_int("hid");
-    message.from_display = group_just_title(message.from_hid, form_find_int("gid"));
+    message.from_hid = hid;
+    message.from_display = may_enter ? group_just_title(hid, gid) : lang_get("Chat room");
     message.to_hid = cur.user.hid;
     message.to_uid = cur.user.uid;
     message.to_display = cur.user.display;

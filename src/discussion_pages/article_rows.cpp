@@ -37,7 +37,7 @@ void set_date_vars(time_t date) {
 
 void set_article_vars(const thread_node& row) {
     const idx_item& item = row.item;
-    const std::string from = lib_make_length(item.from, max_shown_bytes);
+    const std::string from = lib_make_length(article_from(item), max_shown_bytes);
     tpl_set_int("item_num", item.number);
     tpl_set("subject", lib_make_length(article_subject(item), max_shown_bytes));
     tpl_set("from", from);
@@ -163,8 +163,13 @@ std::string article_author(const idx_item& item) {
     const std::string_view from = item.from, before = str_trim(str_until(from, "<("), " \"");
     const text_halves comment = str_cut(from, '(');
     const std::string_view name = str_contains(before, "@") && comment.found ? str_until(comment.after, ")") : before;
-    if (!name.empty()) return std::string(name);
-    return from.empty() ? lang_get("Unknown") : item.from;
+    if (from.empty()) return lang_get("Unknown");
+    const std::string author = name.empty() ? item.from : std::string(name);
+    return cmd_is_visitor() ? std::string(str_trim(str_until(author, "@"), " <")) : author;
+}
+
+std::string article_from(const idx_item& item) {
+    return cmd_is_visitor() ? article_author(item) : item.from;
 }
 
 std::string article_subject(const idx_item& item) {

@@ -12,6 +12,7 @@ void cmd_thread_show(const article_view& view, const thread_list& rows, bool all
 void article_rows_show(const article_list& list, article_choice open);
 
 std::string article_author(const idx_item& item);  // his name, without an address
+std::string article_from(const idx_item& item);    // as he signed it; visitors get the name alone
 std::string article_subject(const idx_item& item);
 int article_indent(const thread_node& row);   // its depth, as far as a narrow page can show it
 bool article_is_new(const thread_node& row);  // the current user has neither read nor written it

@@ -92,6 +92,7 @@ void set_rights_vars(int gid, const idx_item& item, const item_viewer& viewer, b
 void set_article_vars(int gid, const idx_item& item) {
     const std::string author = article_author(item);
     if (const std::optional<std::string> text = item_get_item(gid, item)) article_set_head_vars(*text);
+    if (cmd_is_visitor()) tpl_set("h_from", article_from(item));
     tpl_set_int("item", item.number);
     tpl_set("article_subject", article_subject(item));
     tpl_set("article_time", msg_when(item.date));

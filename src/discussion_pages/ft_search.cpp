@@ -130,7 +130,7 @@ void show_row(const found_item& found, int rank) {
     tpl_set_on("is_ok", true);
     tpl_set_group_name(host_id(), found.gid);
     tpl_set("group_ref", cmd_group_ref(host_id(), found.gid));
-    tpl_set("from", item.from);
+    tpl_set("from", article_from(item));
     tpl_set("author", article_author(item));
     tpl_set("subj", article_subject(item));
 

@@ -216,8 +216,10 @@ TEST(Forums, AreOpenToVisitorsOnlyByTheSetting) {
     const std::string gid =
         site.create(site.ann, "Chess", {{"usenet", "club.chess"}, {"defaultpost", "on"}, {"intro", "Black and white"}});
     site.create(site.ann, "Board", {{"isprivate", "on"}});
+    site.ann.send("r_setuser", {{"uid", "2"}, {"email", "bob@club.example"}});
     site.post(site.bob, gid, "Opening");
     site.reply(site.cid, gid, 1);
+    EXPECT_HAS(site.dan.send("group_item", article(gid, 1)).body, "<bob@club.example>");
     EXPECT_HAS(site.server.get("/forums").body, "Direct discussion group access is not available on this server.");
     EXPECT_HAS(site.bob.visit("/forums/1/1?tok=" + site.bob.token).body, "Text of Opening");
 
@@ -243,6 +245,7 @@ TEST(Forums, AreOpenToVisitorsOnlyByTheSetting) {
         EXPECT_HAS(page, each.has) << each.path;
         EXPECT_LACKS(page, each.lacks) << each.path;
         EXPECT_LACKS(page, "tok=") << each.path;
+        EXPECT_LACKS(page, "@") << "somebody's mail address in " << each.path;
     }
     EXPECT_EQ(site.server.read("items/1/members.dat"), members) << "visitors leave no marks";
 }
