@@ -31,8 +31,13 @@ namespace {
 
 constexpr size_t max_search_bytes = 1000;
 
+bool has_feature(int gid) {
+    const gdat* group = group_local(gid);
+    return group && group_feature_allowed(*group, cmd_cur_inf());
+}
+
 bool may_delete(int gid, const ifile_rec& file) {
-    return cur.user.isroot || user_can_delete_ifile(gid, file, cmd_cur_hid(), cmd_cur_uid());
+    return cur.user.isroot || (has_feature(gid) && user_can_delete_ifile(gid, file, cmd_cur_hid(), cmd_cur_uid()));
 }
 
 void show_row(int gid, const thread_node& row) {
@@ -130,7 +135,7 @@ void serve_group_file(chan& c) {
         return cmd_plain(str_format(
             "%s\n",
             lang_get("That attachment is has been deleted - either intentionally, or because it was too old.")));
-    if (!user_can_read_ifile(gid, *file, -1, -1))
+    if (!has_feature(gid) || !user_can_read_ifile(gid, *file, -1, -1))
         return cmd_plain(lang_get("That attachment is not available to unauthenticated users\n"));
     dmsg("Found files entry %d %d\n", gid, fid);
     send_group_file(c, gid, fid, *file);
@@ -141,7 +146,7 @@ void cmd_read_file(chan& c) {
     const std::optional<ifile_rec> file = ifile_get(gid, fid);
     if (!file)
         cmd_plain(lang_get("That attachment is has been deleted - either intentionally, or because it was too old.\n"));
-    else if (!cur.user.isroot && !user_can_read_ifile(gid, *file, cur.user.hid, cur.user.uid))
+    else if (!cur.user.isroot && (!has_feature(gid) || !user_can_read_ifile(gid, *file, cur.user.hid, cur.user.uid)))
         cmd_plain(lang_get("You don't have permission to view that attachment\n"));
     else
         send_group_file(c, gid, fid, *file);

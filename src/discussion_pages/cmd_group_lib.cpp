@@ -99,6 +99,10 @@ bool disc_check(int gid) {
     return group_check(gid, lang_get("discussion"), false);
 }
 
+bool group_feature_allowed(const gdat& group, const Uinf* user) {
+    return group_ischat(group) ? user_can_use_chat_rooms(user) : user_can_use_discussions(user);
+}
+
 void cmd_subscribeg(int gid) {
     const int hid = cmd_cur_hid(), uid = cmd_cur_uid();
     if (uid < 1) return;

@@ -12,12 +12,15 @@
 #include "discussions/member_record.h"
 
 struct gdat;
+struct Uinf;
 
 // ---- Entering. `kind` is the noun in a refusal, translated already; `is_chat` says which feature he needs.
 
 std::string group_check2(int gid, const char* kind, bool is_chat);        // why he may not; "" when he may
 [[nodiscard]] bool group_check(int gid, const char* kind, bool is_chat);  // when it says no, it has answered
 [[nodiscard]] bool disc_check(int gid);
+// Whether he has the feature, discussions or chat rooms, to which the group belongs. For nobody, the site's settings.
+bool group_feature_allowed(const gdat& group, const Uinf* user);
 
 // Subscribes him, with the choices that he had, and all that is in the group counts as seen. Nothing for a visitor.
 void cmd_subscribeg(int gid);

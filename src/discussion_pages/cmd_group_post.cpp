@@ -51,9 +51,8 @@ constexpr int max_test_copies = 100'000;
 
 bool may_post(int gid) {
     const gdat* group = group_local(gid);
-    const auto has_feature = group && group_ischat(*group) ? user_can_use_chat_rooms : user_can_use_discussions;
-    return has_feature(cmd_cur_inf()) && member_can_post(gid, cmd_cur_hid(), cmd_cur_uid()) &&
-           !user_prevent_posting(cmd_cur_inf());
+    return group && group_feature_allowed(*group, cmd_cur_inf()) &&
+           member_can_post(gid, cmd_cur_hid(), cmd_cur_uid()) && !user_prevent_posting(cmd_cur_inf());
 }
 
 // When it says no, it has answered.

@@ -29,6 +29,7 @@
 #include "users/loggedin.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
+#include "users/user_table.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"
@@ -154,9 +155,11 @@ enum class sub_change { saved, refused, failed };
 // The group's side of it. He may always leave, but join only what is there and open to him.
 sub_change change_membership(const member_user& user, const sub_rec& wanted) {
     const group_choices choices{wanted.sendmail, wanted.send_im, wanted.auto_open, wanted.delete_it};
-    const bool exists = group_getrec_fast(wanted.hid, wanted.gid) != nullptr;
-    if (!wanted.delete_it && (!exists || is_closed_to(wanted.hid, wanted.gid, user.uid))) return sub_change::refused;
-    const bool saved = !exists || member_do_default(wanted.hid, wanted.gid, user, choices);
+    const gdat* group = group_getrec_fast(wanted.hid, wanted.gid);
+    const bool open = group && group_feature_allowed(*group, uinfo_find(host_id(), user.uid)) &&
+                      !is_closed_to(wanted.hid, wanted.gid, user.uid);
+    if (!open && !wanted.delete_it) return sub_change::refused;
+    const bool saved = !group || member_do_default(wanted.hid, wanted.gid, user, choices);
     return saved ? sub_change::saved : sub_change::failed;
 }
 

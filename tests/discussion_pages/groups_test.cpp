@@ -219,6 +219,26 @@ TEST(Files, AreListedNewestFirstAndDeletedByWhoeverBroughtThem) {
     EXPECT_EQ(files("r_files_search", {}), "3 1x ");
 }
 
+TEST(Files, AndSubscriptionsEndWithTheFeatureButHeMayStillLeave) {
+    group_site site("direct_discussion_group_access true\n");
+    ASSERT_TRUE(site.start());
+    const std::string gid = site.create(site.bob, "General");
+    site.post_files(site.bob, gid, {"ABCDE"});
+    const form_fields file{{"gid", gid}, {"fid", "1"}}, group{{"hid", "1"}, {"gid", gid}};
+    const auto has_file = [&] {
+        return contains(site.bob.send("cmd_read_file", file).body, "ABCDE") &&
+               contains(site.server.get("/files/" + gid + "/1").body, "ABCDE");
+    };
+    EXPECT_TRUE(has_file());
+    site.server.set("use_discussions false\n");
+    ASSERT_TRUE(site.server.reload());
+    EXPECT_FALSE(has_file());
+    EXPECT_LACKS(site.server.get("/files/" + gid + "/1").body, "ABCDE");
+    EXPECT_HAS(site.bob.send("cmd_delete_file", file).body, "aren't allowed to delete");
+    EXPECT_HAS(site.bob.send("cmd_sub_set", group).body, "aren't allowed to subscribe");
+    EXPECT_HAS(site.bob.send("cmd_sub_set", group + form_fields{{"del", "1"}}).body, "Change OK");
+}
+
 TEST(OtherServers, AUserFindsAWorldWideGroupAtHomeAndWritesInIt) {
     test_network servers(1);
     ASSERT_TRUE(servers.start());
