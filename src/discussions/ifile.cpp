@@ -19,6 +19,7 @@
 #include "discussions/expire.h"
 #include "discussions/group.h"
 #include "discussions/item_access.h"
+#include "discussions/item_index.h"
 #include "discussions/record_file.h"
 #include "hosts/hosts.h"
 
@@ -261,6 +262,30 @@ bool ifile_expire(int gid, int percent) {
         return false;
     });
     return rewritten && too_old > expire_at_once;
+}
+
+// One whose bytes came, but no record, can only be the last.
+void ifile_drop_unposted(int gid) {
+    const gdat* group = group_local(gid);
+    const disk_file index = group && group->fmax > 0 ? index_open(gid, open_for::reading) : disk_file();
+    const int64_t records = index ? (index.size() - int64_t{head_size}) / int64_t{ifile_rec_size} : 0;
+    const std::optional<std::string> last =
+        records > 0 ? index.read_at(int64_t{head_size} + (records - 1) * int64_t{ifile_rec_size}, ifile_rec_size)
+                    : std::nullopt;
+    if (!last) return;
+    const ifile_rec newest = ifile_decode(*last);
+    if (newest.fid < group->fmax) remove_data(gid, group->fmax);
+    if (newest.item <= group->max) return;
+    index_rewrite(gid, [&](const ifile_rec& file) { return file.item <= group->max || !remove_data(gid, file.fid); });
+}
+
+// A deleted item still names its files. A record that is damaged or missing names none, and costs none.
+void ifile_drop_deleted(int gid) {
+    index_rewrite(gid, [gid](const ifile_rec& file) {
+        const std::optional<idx_item> item = idx_read_item2(gid, file.item);
+        const bool deleted = item && !item_is_live(*item) && std::ranges::count(item->fids, file.fid) > 0;
+        return !deleted || !remove_data(gid, file.fid);
+    });
 }
 
 bool ifile_change_hid(int gid, int old_hid, int new_hid) {

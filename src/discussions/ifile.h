@@ -51,4 +51,8 @@ bool ifile_delete_all(int gid, std::span<const int32_t> fids);  // rewrites the 
 // Some hundreds of those that are older than expire_get_expire_time. True when more are waiting to go.
 bool ifile_expire(int gid, int percent);
 
+// After a kill: files whose post was not completed. The next post would get its number, and these with it.
+void ifile_drop_unposted(int gid);
+void ifile_drop_deleted(int gid);  // and those whose item was deleted
+
 bool ifile_change_hid(int gid, int old_hid, int new_hid);

@@ -1,8 +1,9 @@
-// What a killed server may have left half done: the head of a bucket, the count and the waiting mark of a group, and
-// the links of a thread. The records themselves are the truth.
+// What a killed server may have left half done: the head of a bucket, the count and the waiting mark of a group, the
+// links of a thread, and the files of an item. The records themselves are the truth.
 #include <algorithm>
 
 #include "discussions/group_index.h"
+#include "discussions/ifile.h"
 #include "discussions/item_delete.h"
 #include "discussions/item_index.h"
 #include "discussions/item_moderation.h"
@@ -76,6 +77,7 @@ void recount_step(recount& job) {
         job.bucket = std::max(job.bucket, item_bucket_of(group->min));
         if (job.bucket <= item_bucket_of(group->max + 1)) return mend_bucket(*group, job.bucket++);
         mend_counts(*group);
+        if (group->fmax > 0) ifile_drop_deleted(group->gid);
     }
     job.gids.pop_back();
     job.bucket = 0;
@@ -86,7 +88,10 @@ void recount_step(recount& job) {
 void item_recount_begin() {
     recount job{group_local_gids()};
     // At once: the next post would hide which item was the last.
-    for (const int gid : job.gids) mend_last_link(gid);
+    for (const int gid : job.gids) {
+        mend_last_link(gid);
+        ifile_drop_unposted(gid);
+    }
     turns_begin([job](const turn& time) mutable {
         while (!job.gids.empty()) {
             recount_step(job);

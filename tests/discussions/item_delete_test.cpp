@@ -196,6 +196,34 @@ TEST_F(Interrupted, AKilledEditAcceptanceOrDeletionLeavesTheCountsRight) {
     }
 }
 
+TEST_F(Interrupted, AKilledPostOrDeletionLeavesNoFileToTheNextArticle) {
+    const auto post_file = [](int gid, std::string_view bytes) {
+        item_parameters params = by(bob);
+        params.fids = {ifile_add_bytes(gid, bytes, {.item = group_get_next_id(gid), .name = "a.txt"})};
+        return put(gid, text("with a file"), params);
+    };
+    bool done = false;
+    for (int gid = 1; !done; gid++) {
+        SCOPED_TRACE(gid);
+        ASSERT_LE(gid, max_writes);
+        post_file(gid, "kept");
+        const int second = post_file(gid, "deleted");
+        done = survives(gid - 1, [&] {
+            item_del_with_files(gid, second);
+            post_file(gid, "posted");
+        });
+        const int next = put(gid, text("somebody else's"), by(ann));
+        for (const ifile_rec& file : ifile_list(gid)) {
+            EXPECT_NE(file.item, next);
+            EXPECT_EQ(std::ranges::count(item(file.item, gid).fids, file.fid), 1);
+            EXPECT_TRUE(item_is_valid(gid, file.item));
+        }
+        for (int fid = 1; fid <= group(gid).fmax; fid++)
+            EXPECT_EQ(file_exists(file_ifile_n(gid, fid)), ifile_get(gid, fid).has_value()) << fid;
+        EXPECT_EQ(read_file(file_ifile_n(gid, 1)), "kept");
+    }
+}
+
 TEST_F(Interrupted, AFailedWriteFailsThePostWholeOrNotAtAll) {
     int failures = 0;
     for (int gid = 1; gid <= 8; gid++) {
