@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <string>
 #include <vector>
@@ -21,6 +22,7 @@ namespace {
 constexpr int start_wait_ms = 5'000, stop_wait_ms = 30'000, kill_wait_ms = 5'000;
 constexpr int leftover_wait_ms = 2'000;  // for one of an earlier run to finish by itself; a kill costs only time
 constexpr int look_every_ms = 5;
+constexpr int64_t shortest_pause_ms = 10'000, longest_pause_ms = 600'000;  // before another start; they double
 
 // Made in good time, so that the crash path needs no memory for them.
 struct {
@@ -28,6 +30,11 @@ struct {
 } paths;
 
 pid_t started = 0;  // ours, until its end is known
+
+struct {
+    int64_t at_ms = 0;  // 0: none is due
+    int64_t pause_ms = shortest_pause_ms;
+} restart;
 
 void set_paths() {
     paths = {file_root("fts/fwriter.exit"), file_root("fts/fwriter.active"), file_root("fts/fwriter.now")};
@@ -73,6 +80,10 @@ bool fts_writer_spawn() {
         return false;
     }
     started = child.pid;
+    return true;
+}
+
+bool has_reported() {
     wait_until(start_wait_ms, [] { return lib_exists(paths.active) || !spawn_isalive(started); });
     if (!lib_exists(paths.active)) {
         emsg("Failed to start fts writer\n");
@@ -92,10 +103,11 @@ const dies_with_us indexer{[] {
 bool fts_writer_init() {
     set_paths();
     if (running() != 0) ask_to_finish(leftover_wait_ms);
-    return fts_writer_end() && fts_writer_spawn();
+    return fts_writer_end() && fts_writer_spawn() && has_reported();
 }
 
 bool fts_writer_stop() {
+    restart = {};
     if (started == 0) {
         imsg("No FTS Writer to stop\n");
         return true;
@@ -112,6 +124,7 @@ bool fts_writer_stop() {
 
 bool fts_writer_end() {
     set_paths();
+    restart = {};
     if (started != 0) spawn_kill(started);  // it may not have taken the lock yet
     fts_writer_kill_now();
     if (!wait_until(kill_wait_ms, has_ended)) {
@@ -123,9 +136,17 @@ bool fts_writer_end() {
 }
 
 void fts_writer_check() {
-    if (started == 0 || !has_ended()) return;
-    emsg("The fts writer has ended; see log/fts.log. New articles cannot be found until the server is restarted\n");
-    forget();
+    const int64_t now_ms = lib_milli_time();
+    if (started != 0 && has_ended()) {
+        forget();
+        if (restart.at_ms != 0 && now_ms - restart.at_ms > longest_pause_ms) restart = {};  // the last one did well
+        restart.at_ms = now_ms + restart.pause_ms;
+        emsg("The fts writer has ended; see log/fts.log. It is started again in %d seconds\n",
+             int(restart.pause_ms / 1000));
+        restart.pause_ms = std::min(2 * restart.pause_ms, longest_pause_ms);
+    } else if (started == 0 && restart.at_ms != 0 && now_ms >= restart.at_ms) {
+        restart.at_ms = fts_writer_spawn() ? now_ms : now_ms + restart.pause_ms;
+    }
 }
 
 void fts_writer_kill() {

@@ -8,8 +8,12 @@
 #include "base/dlib.h"
 #include "base/emsg.h"
 #include "base/lib_path.h"
+#include "base/lib_time.h"
+#include "base/safe.h"
+#include "base/safe_file.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "core/kalto_alert.h"
 #include "discussions/fts_writer.h"
 #include "discussions/group.h"
 #include "discussions/item_index.h"
@@ -28,6 +32,7 @@ struct reindex_walk {
 std::optional<fts_options> options;
 fts_queue queue;
 std::optional<reindex_walk> walk;
+time_t walk_saved = 0;
 bool removals_due = false;
 
 bool is_enabled() {
@@ -37,6 +42,17 @@ bool is_enabled() {
 void add_to_queue(const fts_queue_record& record) {
     if (!fts_add_queue(item_fts_options(), queue, record))
         imsg("fts_add_queue(%d,%d) failed\n", record.gid, record.number);
+}
+
+// So that the next start can go on from there. What was queued since is then queued again, which does no harm.
+std::string walk_path() {
+    return file_root("fts/reindex.upto");
+}
+
+void save_walk() {
+    walk_saved = time_now();
+    if (!file_replace(walk_path(), str_format("%d %d\n", walk->gid, walk->next)))
+        wmsg("Where the full text indexing has come to is not saved\n");
 }
 
 bool item_fts_all_next_group() {
@@ -81,8 +97,20 @@ bool item_fts_index_all() {
     fts_del_all_files(item_fts_options());
     wmsg("Begining full text search indexing\n");
     walk = reindex_walk();
+    save_walk();
     kalto_continue_begin();
     return fts_writer_init();
+}
+
+void item_fts_resume() {
+    line_reader lines(walk_path());
+    const std::vector<std::string> place = str_fields(lines.next().value_or(""), ' ');
+    if (!is_enabled() || place.size() != 2) return;
+    const int gid = str_to_int(place[0]);
+    const gdat* group = group_local(gid);
+    walk = reindex_walk{gid, str_to_int(place[1]), group ? group->max : -1};
+    wmsg("Full text search indexing goes on at group %d\n", gid);
+    kalto_continue_begin();
 }
 
 void item_fts_hand_over() {
@@ -105,19 +133,21 @@ void expire_log_do() {
 }
 
 bool item_fts_all_continue() {
-    if (!walk) return false;
+    if (!walk || !kalto_disk_space_ok()) return false;  // it goes on with the next background work
     if (walk->next > walk->last && !item_fts_all_next_group()) {
         walk.reset();
+        unlink(walk_path().c_str());
         add_to_queue(fts_write_index_command);
         wmsg("Finished Full Text Search Indexing Queueing\n");
         return true;
     }
     for (int done = 0; done < items_per_step && walk->next <= walk->last; done++) item_fts_do(walk->gid, walk->next++);
+    if (walk_saved != time_now()) save_walk();
     return true;
 }
 
 void item_fts_free() {
-    if (walk) wmsg("Full text search indexing was broken off at group %d, and must be started again\n", walk->gid);
+    if (walk) save_walk();
     walk.reset();
     queue = {};
     options.reset();

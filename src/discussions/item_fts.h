@@ -14,6 +14,7 @@ void expire_log(int gid, int n);                             // a removed one
 // Kills the indexer, deletes the index, starts the indexer again and begins to queue every article.
 // False, with the reason in the log, when the indexer does not follow; a new walk has begun if the index is gone.
 [[nodiscard]] bool item_fts_index_all();
+void item_fts_resume();  // at the start: goes on with what a stop or a kill has cut short
 
 // ---- The server's hooks
 

@@ -29,6 +29,7 @@
 #include "core/vars.h"
 #include "discussions/expire.h"
 #include "discussions/fts_writer.h"
+#include "discussions/item_fts.h"
 #include "discussions/group.h"
 #include "discussions/group_texts.h"
 #include "discussions/item_delete.h"
@@ -271,6 +272,7 @@ bool kalto_init(bool detach) {
     mem_remove(file_root(control_file::die));
     kalto_create_pid_file();
     if (ini_true(setting::fts_enabled)) fts_writer_init();  // only now is it our child
+    item_fts_resume();
     kalto_watch_start();
     return true;
 }

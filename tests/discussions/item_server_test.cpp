@@ -107,15 +107,20 @@ TEST(SearchServer, ADetachedServerIndexesAnewAndComesBackAfterAKill) {
     EXPECT_TRUE(eventually([&] { return site.server.processes().empty(); }));
 }
 
-TEST(SearchServer, TheEndOfTheIndexerIsNoticedAndWhatWaitsForItIsKept) {
+TEST(SearchServer, AnIndexerThatEndsIsStartedAgainAndAnInterruptedReindexGoesOn) {
     search_site site;
     ASSERT_TRUE(site.start() && site.ann.join());
     kill(site.indexer(), SIGKILL);
     EXPECT_HAS(site.reader().post(article("Quagmire")), "240");
     EXPECT_TRUE(site.server.wait_for("log/error.log", "The fts writer has ended"));
+    EXPECT_TRUE(eventually([&] { return site.rows(site.ann, "quagmire") == 1; }));
+
     EXPECT_EQ(site.server.stop(), 0);
+    std::filesystem::remove_all(site.server.path("fts"));
+    site.server.write("fts/reindex.upto", "0 0\n");
     ASSERT_TRUE(site.start() && site.ann.login());
     EXPECT_TRUE(eventually([&] { return site.rows(site.ann, "quagmire") == 1; }));
+    EXPECT_FALSE(site.server.exists("fts/reindex.upto"));
 
     const pid_t indexer = site.indexer();
     site.server.crash();
