@@ -149,6 +149,13 @@ bool group_file_read(const record_visitor& visit) {
     return file ? records_read(file, group_scan_start, gdat_size, visit) : errno == ENOENT;
 }
 
+// Of a file that is there. It is read all the same: what it has of groups should not be lost.
+bool group_file_has_head() {
+    const disk_file file(group_file_path(), open_for::reading);
+    const std::optional<std::string> head = file ? file.read_up_to(0, group_scan_start) : std::nullopt;
+    return !head || head->size() < size_t(group_scan_start) || record_get_int(*head, 0) == file_version;
+}
+
 file_replacement group_file_replacement() {
     return file_replacement(group_file_path(), {.temp_path = file_root("groups.new"), .sync = true});
 }
@@ -194,14 +201,19 @@ std::optional<int> group_allowance(int hid) {
 void group_init() {
     gindex_free_all();
     bool raised = false;
+    int damaged = 0;
     const bool whole = group_file_read([&](std::string_view record, int64_t offset) {
         gdat group = gdat_decode(record);
+        if (group.hid < 1 || group.gid < 1) return void(damaged++);
         raised |= raise_last_gid(group);
         if (!group_isdeleted(group)) return gindex_add_entry(std::move(group), offset);
         groups.has_dead_records = true;
         if (is_local(group)) groups.being_removed[group.gid] = group;
     });
     if (!whole) emsg("%s could not be read to its end: groups may be missing\n", group_file_path().c_str());
+    if (damaged > 0 || !group_file_has_head())
+        emsg("%s is damaged: %d of its records are no groups. Restore it from a backup\n", group_file_path().c_str(),
+             damaged);
     std::erase_if(groups.being_removed, [](const auto& dead) { return group_local(dead.first) != nullptr; });
     if (raised) vars_save();
     pmsg("Read %d groups from group database\n", int(groups.by_id.size()));

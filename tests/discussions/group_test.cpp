@@ -147,6 +147,24 @@ TEST_F(Groups, FindersAndSearchesKnowWhoseAndWhatKindAGroupIs) {
     EXPECT_EQ(group_scan_next(position), group_local(6));
 }
 
+TEST_F(Groups, ADamagedFileIsReportedAndGivesTheGroupsThatItHas) {
+    start_with({test_group(1, " One"), test_group(2, " Two")});
+    const std::string whole = groups_dat();
+    const std::string path = dir / "groups.dat", nonsense = std::string(312, '\xA7');
+    const std::pair<std::string, gid_list> cases[] = {{whole, {1, 2}},
+                                                      {whole + nonsense, {1, 2}},
+                                                      {"junk" + whole.substr(4), {1, 2}},
+                                                      {std::string(628, '\xA7'), {}}};
+    int reports = 0;
+    for (const auto& [bytes, expected] : cases) {
+        write_file(path, bytes);
+        restart();
+        imsg_flush();
+        EXPECT_EQ(count_of(read_file(dir / "log/error.log"), "is damaged"), reports += bytes != whole);
+        EXPECT_EQ(group_local_gids(), expected);
+    }
+}
+
 TEST_F(Groups, AFileThatWasCutAnywhereGivesItsWholeRecordsAndTakesMore) {
     start_with({test_group(1, " One"), test_group(2, " Two")});
     const std::string whole = groups_dat();
