@@ -7,6 +7,7 @@
 #include "base/lib_mail.h"
 #include "base/lib_text.h"
 #include "gateways/gateway_delivery.h"
+#include "gateways/jabber_names.h"
 #include "gateways/jabber_stanza.h"
 #include "gateways/jabber_stream.h"
 #include "users/friends.h"
@@ -14,7 +15,8 @@
 namespace {
 
 jabber_contact* jabber_find_contact(std::vector<jabber_contact>& contacts, std::string_view name) {
-    const auto found = std::ranges::find(contacts, name, &jabber_contact::name);
+    const auto is_he = [&](const jabber_contact& each) { return jabber_same_name(each.name, name); };
+    const auto found = std::ranges::find_if(contacts, is_he);
     return found == contacts.end() ? nullptr : &*found;
 }
 
@@ -44,7 +46,7 @@ void mark_friends(const transport_user& entry, int mark, const std::function<boo
 void set_me_subscribed_to_them(transport_user& entry, const std::string& address) {
     jabber_contact* contact = jabber_find_contact(entry.contacts, address);
     if (contact && !std::exchange(contact->subscribed, true))
-        mark_friends(entry, 1, [&](const std::string& name) { return name == address; });
+        mark_friends(entry, 1, [&](const std::string& name) { return jabber_same_name(name, address); });
 }
 
 void jabber_transport_contact_state_change(transport_user& entry, const std::string& address, int state) {
@@ -52,7 +54,8 @@ void jabber_transport_contact_state_change(transport_user& entry, const std::str
     jabber_contact* contact = jabber_find_contact(entry.contacts, address);
     if (!contact) return;
     if (std::exchange(contact->state, state) != state)
-        gateway_tell_contact_state(jabber_user_to_uid(entry), address, state, gateway_is_news(entry.connected_at));
+        gateway_tell_contact_state(jabber_user_to_uid(entry), contact->name, state,
+                                   gateway_is_news(entry.connected_at));
     set_me_subscribed_to_them(entry, address);  // his presence proves it
 }
 
@@ -73,6 +76,13 @@ void jabber_transport_user_load_contacts(transport_user& entry) {
 
 void jabber_transport_user_check_contacts_loaded(transport_user& entry) {
     if (!std::exchange(entry.contacts_loaded, true)) jabber_transport_user_load_contacts(entry);
+}
+
+void jabber_transport_contacts_lost(transport_user& entry) {
+    for (jabber_contact& contact : entry.contacts)
+        if (std::exchange(contact.state, presence_unknown) != presence_unknown)
+            gateway_tell_contact_state(jabber_user_to_uid(entry), contact.name, presence_unknown, false);
+    entry.contacts_subscribed = false;
 }
 
 void jabber_transport_subscribe_contacts_now(const transport_user& entry) {

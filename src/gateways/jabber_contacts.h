@@ -9,6 +9,8 @@
 void jabber_transport_user_load_contacts(transport_user& entry);
 void jabber_transport_user_check_contacts_loaded(transport_user& entry);
 
+void jabber_transport_contacts_lost(transport_user& entry);  // nobody reports their presence any more
+
 void jabber_transport_subscribe_contacts_now(const transport_user& entry);         // asks for their presence
 void jabber_transport_clear_all_friends_subscribed_status(transport_user& entry);  // for another account
 

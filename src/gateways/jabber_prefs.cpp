@@ -34,6 +34,12 @@ std::string jabber_tidy_suffix(std::string_view suffix) {
     return str_replace(suffix, "@", "_");
 }
 
+// While he is being connected, why the last attempt failed.
+std::string reason_for(const transport_user& entry) {
+    return entry.status == transport_status::not_connected ? jabber_transport_user_fail_login_msg(entry)
+                                                           : entry.failure.value_or("");
+}
+
 jabber_account as_configured(jabber_account account) {
     if (const jabber_transport* gateway = jabber_transport_find_suffix(account.suffix)) {
         account.domain = gateway->domain;
@@ -67,19 +73,24 @@ std::vector<jabber_account> jabber_get_user_prefs(int uid) {
 }
 
 void jabber_transports_tpl_cb(int uid) {
+    const std::vector<jabber_account> accounts = jabber_get_user_prefs(uid);
     for (const jabber_transport& gateway : jabber_transports()) {
         const transport_user* entry = jabber_transport_find_uid_by_suffix(uid, gateway.suffix);
+        const auto account = std::ranges::find_if(
+            accounts, [&](const jabber_account& each) { return equal_nocase(each.suffix, gateway.suffix); });
+        const bool is_refused = !entry && account != accounts.end();
         tpl_set("tr_description", lang_oget(gateway.name));
         tpl_set("tr_create_ref", sign_up_address(gateway.name));
         tpl_set("tr_suffix", jabber_tidy_suffix(gateway.suffix));
         tpl_set("tr_address_end", gateway.suffix);
         tpl_set("tr_user_text", lang_oget(gateway.user_label));
         tpl_set("tr_pass_text", lang_oget(gateway.password_label));
-        tpl_set("tr_user", entry ? entry->account : "");
+        tpl_set("tr_user", entry ? entry->account : is_refused ? account->account : "");
         tpl_set("tr_pass", "");
         tpl_set("tr_status", entry ? lang_get(status_words[int(entry->status)]) : "");
-        const bool has_failed = entry && entry->status == transport_status::not_connected;
-        tpl_set("tr_status2", has_failed ? jabber_transport_user_fail_login_msg(*entry) : "");
+        tpl_set("tr_status2", is_refused ? lang_get("To this gateway your user name is the same as another user's")
+                              : entry    ? reason_for(*entry)
+                                         : "");
         tpl_show_cb();
     }
 }

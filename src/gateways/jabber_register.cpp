@@ -25,7 +25,8 @@ constexpr int logout_wait_s = 8;  // also after a change of the account
 constexpr int logout_confirmed_wait_s = 5;
 constexpr int reg_request_interval_s = 10;
 constexpr int correction_interval_s = 5;
-constexpr int first_retry_s = 11, longest_retry_s = 1 << 29;
+constexpr int first_retry_s = 11, longest_retry_s = 300;
+constexpr int answer_wait_s = 60;
 constexpr size_t max_failure_bytes = 1000;
 
 constexpr const char* id_form = "reg_req";
@@ -55,17 +56,20 @@ void send_state_if_there(transport_user& entry) {
 // The desktop client gets the new number with the text that went with the old one.
 void set_status(transport_user& entry, transport_status status) {
     if (status == transport_status::connected) entry.retry_interval_s = 0;
+    if (status == transport_status::connecting && entry.status != status) entry.connecting_since = time_now();
     const int uid = jabber_user_to_uid(entry);
     const lang_scope his_language(gateway_language_of(uid));
     user_xmsg_add(
         host_id(), uid, "transport_status",
         str_format("%d %s %s", int(status), entry.suffix.c_str(), jabber_transport_user_fail_login_msg(entry).c_str()));
     entry.status = status;
+    if (status == transport_status::connected) entry.failure.reset();
 }
 
 void set_disconnected(transport_user& entry, std::string_view why) {
     entry.failure = outside_header_value(utf8_cut(why, max_failure_bytes));  // it becomes part of a pushed line
     set_status(entry, transport_status::not_connected);
+    jabber_transport_contacts_lost(entry);
 }
 
 void set_failed(transport_user& entry, const xml_element& error, stanza_origin origin) {
@@ -136,15 +140,17 @@ void send_presence(transport_user& entry, int state) {
 
 // ---- The preference
 
-transport_user& jabber_set_transport_user(std::string_view user_name, const jabber_account& wanted) {
+// Null when another user has that name there.
+transport_user* jabber_set_transport_user(std::string_view user_name, const jabber_account& wanted) {
     transport_user* old = jabber_transport_find_user(user_name, wanted.domain);
+    if (old && !equal_nocase(old->user_name, user_name)) return nullptr;
     transport_user& entry = old ? *old : jabber_transport_user_add(user_name, wanted.domain);
     entry.name = wanted.name;
     entry.subscribe_all = wanted.subscribe_all;
     // The gateway may have forgotten one whose removal was under way.
     if (old && !entry.removal_pending && equal_nocase(entry.suffix, wanted.suffix) && entry.account == wanted.account &&
         entry.password == wanted.password)
-        return entry;
+        return &entry;
 
     entry.suffix = wanted.suffix;
     entry.account = wanted.account;
@@ -159,7 +165,7 @@ transport_user& jabber_set_transport_user(std::string_view user_name, const jabb
     }
     jabber_transport_user_save(entry);
     jabber_transport_send_user_state(entry);
-    return entry;
+    return &entry;
 }
 
 // ---- Answers
@@ -188,12 +194,24 @@ void fill_in_form(transport_user& entry, xml_element iq) {
     jabber_server_send(entry.domain, jabber_reply(std::move(iq), "set"));
 }
 
-void on_login_error(transport_user& entry, const xml_element& error, stanza_origin origin) {
-    set_failed(entry, error, origin);
-    if (jabber_error_code(error) == jabber_registration_required) jabber_registration_lost(entry);
+// One failure may bring several errors: the wait grows only with the next attempt.
+void retry_later(transport_user& entry) {
+    if (is_waiting(entry)) return;
     entry.retry_interval_s = std::clamp(2 * entry.retry_interval_s, first_retry_s, longest_retry_s);
     imsg("*** Will retry jabber transport login in %d seconds\n", entry.retry_interval_s);
     entry.wait_end = time_now() + entry.retry_interval_s;
+}
+
+void on_login_error(transport_user& entry, const xml_element& error, stanza_origin origin) {
+    set_failed(entry, error, origin);
+    if (jabber_error_code(error) == jabber_registration_required) jabber_registration_lost(entry);
+    retry_later(entry);
+}
+
+void on_silence(transport_user& entry) {
+    const lang_scope his_language(gateway_language_of(jabber_user_to_uid(entry)));
+    set_disconnected(entry, lang_stringf("%s does not answer", entry.domain.c_str()));
+    retry_later(entry);
 }
 
 // The gateway says how it has him. One that never agrees with us is not corrected again at every answer.
@@ -219,7 +237,7 @@ void jabber_transport_parse_prefs(int uid) {
     if (!user) return;
     std::vector<transport_user*> unwanted = jabber_get_transports_for_user(uid);
     for (const jabber_account& wanted : jabber_get_user_prefs(uid))
-        std::erase(unwanted, &jabber_set_transport_user(uinfo_user(user), wanted));
+        std::erase(unwanted, jabber_set_transport_user(uinfo_user(user), wanted));
     for (transport_user* entry : unwanted) begin_removal(*entry);
 }
 
@@ -257,6 +275,7 @@ void jabber_registration_iq(transport_user& entry, xml_element iq, stanza_origin
         if (id == id_unregister) jabber_transport_user_delete_entry(entry);
     } else if (jabber_is_error(iq)) {
         if (id == id_form || id == id_register) set_failed(entry, iq, origin);
+        if (origin == stanza_origin::unreached) retry_later(entry);
     } else if (id == id_form) {
         fill_in_form(entry, std::move(iq));
     } else if (id == id_register) {
@@ -287,6 +306,8 @@ void jabber_each_user_every_5_seconds() {
     jabber_transport_users_for_each([now = time_now()](transport_user& entry) {
         // He may have lost the right. And whoever is given a deleted user's name must not get his account with it.
         if (!entry.removal_pending && !jabber_user_allowed(jabber_user_to_uid(entry))) return begin_removal(entry);
+        if (entry.status == transport_status::connecting && now >= entry.connecting_since + answer_wait_s)
+            on_silence(entry);
         if (!is_waiting(entry) || now < entry.wait_end) return;
         entry.wait_end = 0;
         if (entry.available_sent)

@@ -11,6 +11,7 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "gateways/jabber_names.h"
 #include "users/user_table.h"
 
 namespace {
@@ -26,8 +27,8 @@ constexpr std::string transport_user::*stored_fields[] = {
     &transport_user::name,      &transport_user::account, &transport_user::password,
 };
 
-text_map_nocase<std::list<transport_user>> transport_users;  // by user name
-int num_transport_users = 0;                                 // the highest record index in use
+text_map<std::list<transport_user>> transport_users;  // by the user name's jabber_fold
+int num_transport_users = 0;                          // the highest record index in use
 bool file_is_stale = false;
 bool file_was_read = false;  // else it is left alone: it may hold what we do not know
 
@@ -59,7 +60,7 @@ void write_record(int index, std::string_view record) {
 
 transport_user& enter(transport_user entry) {
     entry.record_index = num_transport_users;
-    return transport_users[entry.user_name].emplace_back(std::move(entry));
+    return transport_users[jabber_fold(entry.user_name)].emplace_back(std::move(entry));
 }
 
 }  // namespace
@@ -67,11 +68,14 @@ transport_user& enter(transport_user entry) {
 // ---- Finding
 
 transport_user* jabber_transport_find_user(std::string_view user_name, std::string_view domain) {
-    const auto his = transport_users.find(user_name);
-    if (his == transport_users.end()) return nullptr;
-    for (transport_user& entry : his->second)
-        if (equal_nocase(entry.domain, domain)) return &entry;
-    return nullptr;
+    const auto named = transport_users.find(jabber_fold(user_name));
+    if (named == transport_users.end()) return nullptr;
+    transport_user* found = nullptr;
+    for (transport_user& entry : named->second) {
+        if (!equal_nocase(entry.domain, domain)) continue;
+        if (!found || equal_nocase(entry.user_name, user_name)) found = &entry;
+    }
+    return found;
 }
 
 transport_user* jabber_transport_find_uid_by_suffix(int uid, std::string_view suffix) {
@@ -82,10 +86,11 @@ transport_user* jabber_transport_find_uid_by_suffix(int uid, std::string_view su
 
 std::vector<transport_user*> jabber_get_transports_for_user(int uid) {
     const Uinf* user = transport_users.empty() ? nullptr : uinfo_find(host_id(), uid);
-    const auto his = user ? transport_users.find(uinfo_user(user)) : transport_users.end();
+    const auto named = user ? transport_users.find(jabber_fold(uinfo_user(user))) : transport_users.end();
     std::vector<transport_user*> entries;
-    if (his != transport_users.end())
-        for (transport_user& entry : his->second) entries.push_back(&entry);
+    if (named != transport_users.end())
+        for (transport_user& entry : named->second)
+            if (equal_nocase(entry.user_name, uinfo_user(user))) entries.push_back(&entry);
     return entries;
 }
 
@@ -116,9 +121,9 @@ void jabber_transport_user_save(const transport_user& entry) {
 void jabber_transport_user_delete_entry(transport_user& entry) {
     write_record(entry.record_index, padded_record("0"));
     file_is_stale = true;
-    const auto his = transport_users.find(entry.user_name);
-    his->second.remove_if([gone = &entry](const transport_user& each) { return &each == gone; });
-    if (his->second.empty()) transport_users.erase(his);
+    const auto named = transport_users.find(jabber_fold(entry.user_name));
+    named->second.remove_if([gone = &entry](const transport_user& each) { return &each == gone; });
+    if (named->second.empty()) transport_users.erase(named);
 }
 
 // ---- The file

@@ -36,7 +36,7 @@ struct transport_user {
 
     transport_status status = transport_status::not_connected;
     std::optional<std::string> failure;  // why it is not connected; none while the first attempt lasts
-    time_t connected_at = 0;
+    time_t connecting_since = 0, connected_at = 0;
 
     // What holds presence back
     bool offline_pending = false;  // the gateway still has him online from before our restart
@@ -51,6 +51,8 @@ struct transport_user {
 
 // ---- Finding. Names, domains and suffixes match in any case.
 
+// Two of our users may have one name to a gateway ("Ärger" and "ärger"): then the first to have an account there keeps
+// it, and the other gets none.
 transport_user* jabber_transport_find_user(std::string_view user_name, std::string_view domain);
 transport_user* jabber_transport_find_uid_by_suffix(int uid, std::string_view suffix);  // none that is being removed
 std::vector<transport_user*> jabber_get_transports_for_user(int uid);

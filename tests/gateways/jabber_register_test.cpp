@@ -1,5 +1,6 @@
 #include <sys/stat.h>
 
+#include "gateways/jabber_names.h"
 #include "gateways/jabber_prefs.h"
 #include "gateways/jabber_site.h"
 #include "gateways/jabber_transports.h"
@@ -181,6 +182,48 @@ TEST_F(JabberAccount, NamesAreFoundInLowerCaseAndNoneCanPassForAnother) {
     EXPECT_EQ(sent(), str_replace(form_request, "bob", "Dora,Home"));
     say("<iq type='result' id='reg' from='gw.test' to='dora,home@im.test'/>");
     EXPECT_EQ(jabber_transport_find_uid_by_suffix(4, "@ICQ")->status, transport_status::connected);
+}
+
+TEST_F(JabberAccount, GatewaysIgnoreCaseInEveryAlphabet) {
+    const std::pair<const char*, const char*> same[] = {
+        {"Ärger", "ärger"}, {"Иван", "иван"},   {"groß", "gross"},
+        {"GROẞ", "gross"},  {"ΝΊΚΟΣ", "νίκος"}, {"İpek", "i̇pek"},
+    };
+    for (const auto& [name, sent_back] : same) EXPECT_TRUE(jabber_same_name(name, sent_back)) << name;
+    EXPECT_FALSE(jabber_same_name("Ärger", "Arger") || jabber_same_name("\xC4", "\xE4"));
+
+    // Two of our users with one name there: the second gets no account, and no answer that is meant for the first.
+    link();
+    add(4, "Ärger");
+    add(5, "ärger");
+    for (const int uid : {4, 5}) {
+        log_in(uid);
+        user_value_set(uid, "jabber_gateways", "5||@icq||1|pw|");
+    }
+    EXPECT_EQ(sent(), str_replace(form_request, "bob", "Ärger"));
+    say("<iq type='result' id='reg' from='gw.test' to='ärger@im.test'/>");
+    EXPECT_EQ(jabber_transport_find_uid_by_suffix(4, "@icq")->status, transport_status::connected);
+    EXPECT_FALSE(jabber_transport_find_uid_by_suffix(5, "@icq"));
+}
+
+TEST_F(JabberAccount, AGatewayThatIsLostTakesItsContactsAlongAndIsTriedEveryFewMinutes) {
+    befriend("Eve", "Eve@icq");
+    connect_bob();
+    say("<presence from='eve@gw.test' to='bob@im.test'/>");
+    EXPECT_EQ(state_of("Eve@icq"), presence_online);
+    const std::string error = from_gateway("presence", "type='error'", "<error code='502'>Down</error>");
+    say(error + error + error);
+    EXPECT_EQ(state_of("Eve@icq"), presence_offline);
+    EXPECT_WAIT(11, available);
+    int seconds = 0;
+    for (int failures = 0; failures < 8; failures++) {
+        say(error);
+        for (seconds = 0; sent().empty(); seconds++) wait(1);
+    }
+    EXPECT_NEAR(seconds, 300, 5);
+
+    wait(60);
+    EXPECT_EQ(failure(), "gw.test does not answer");
 }
 
 TEST_F(JabberAccount, OnlyWholeAccountsOfThePreferenceCount) {

@@ -53,7 +53,7 @@ class Jabber(PeerTest):
                              "jabber_gateway 127.0.0.3 127.0.0.3 @icq 'ICQ' 'ICQ Number' 'ICQ Password'")
         server.url = f"http://127.0.0.2:{server.port}"
 
-        ann, bob = User(server, "ann"), User(server, "Bob")  # his name comes back in lower case
+        ann, bob = User(server, "ann"), User(server, "BobÄИß")  # his name comes back as "bobäиss"
         for user, password in (ann, "wrong"), (bob, "p&w"):
             user.send("cmd_save_prefs", is_jabber_gateways_listed=1, tr__icq_user=12345, tr__icq_pass=password)
         ann.sees("127.0.0.3 said: Wrong password", "cmd_prefs")
