@@ -103,6 +103,29 @@ const parlevo = (() => {
 
   // ---- Windows
 
+  // A browser shows no http page in a frame of an https one, and says nothing. So a page of another server of the
+  // installation then gets a window of its own, and the frame stays as it is.
+  const needsWindow = (address) => location.protocol === "https:" && new URL(address, location).protocol === "http:";
+
+  // Shows that page in a frame of this one. Where no window may be opened, it takes this one's place: Back leads here.
+  function showIn(frame, address) {
+    if (!needsWindow(address)) frame.location.href = address;
+    else if (!open(address)) top.location.href = address;
+  }
+
+  function leaveFrame(element, address) {
+    const staysInFrame = element.target ? !element.target.startsWith("_") : window !== top;
+    if (staysInFrame && needsWindow(address)) element.target = "_blank";
+  }
+
+  document.addEventListener("click", ({ target }) => {
+    const link = target.closest("a[href]");
+    if (link) leaveFrame(link, link.href);
+  });
+  document.addEventListener("submit", ({ target: form, submitter }) => {
+    leaveFrame(form, submitter?.getAttribute("formaction") ?? form.getAttribute("action") ?? "");
+  });
+
   // Null for a page that stands alone, or in the frames of another site.
   function frameWindow() {
     for (let each = window; each; each = each.frameElement?.ownerDocument.defaultView)
@@ -119,7 +142,7 @@ const parlevo = (() => {
     if ("close" in document.body.dataset && opener) close();
   });
 
-  return { all, bareAddress, fetchPage, renew, frameWindow };
+  return { all, bareAddress, fetchPage, renew, frameWindow, showIn };
 })();
 
 // The server's own answers call these by name.

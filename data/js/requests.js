@@ -26,7 +26,7 @@ window.openTalks = new Map();
     if (!answer) return;  // the poll reports a lost connection
     answered.add(key(form));
     form.remove();
-    if (body.get("cmd") === "cmd_request_accept") stage.contentWindow.location.href = form.dataset.source;
+    if (body.get("cmd") === "cmd_request_accept") parlevo.showIn(stage.contentWindow, form.dataset.source);
   });
 
   stage.addEventListener("load", () => {

@@ -44,7 +44,7 @@ class Browser:
     """It reads commands from descriptor 3 and writes answers and events to 4, each as JSON and a zero byte."""
 
     OPTIONS = ("--headless", "--remote-debugging-pipe", "--no-sandbox", "--disable-gpu", "--disable-dev-shm-usage",
-               "--mute-audio", "--no-first-run", "--password-store=basic",
+               "--mute-audio", "--no-first-run", "--password-store=basic", "--ignore-certificate-errors",
                "--allow-pre-commit-input",  # else keys are lost until a new page has been painted
                "--disable-background-timer-throttling", "--disable-renderer-backgrounding")
 
@@ -121,6 +121,12 @@ class Window:
 
     def call(self, method, **params):
         return self._browser.call(method, self._session, **params)
+
+    def open_pages(self):
+        """The addresses of this window and of those that it has opened."""
+        pages = self._browser.call("Target.getTargets")["targetInfos"]
+        return [page["url"] for page in pages
+                if page["type"] == "page" and page.get("browserContextId") == self._context["browserContextId"]]
 
     def take_event(self, name, about):
         match name, about:

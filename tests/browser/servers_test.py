@@ -122,6 +122,24 @@ class ThreeServers(BrowserTest):
         bob.see("1 new")
         bob.shot("subscriptions")
 
+    def test_over_https_a_group_of_another_server_gets_a_window_of_its_own(self):
+        ann = self.user("ann")
+        ann.go("Groups")
+        ann.follow("New group")
+        ann.click("More options")
+        ann.fill({"Name": "Workshop", "World-wide": True})
+        ann.follow("Create the group")
+
+        self.two.sign_up("bob")
+        self.two.url = f"https://127.0.0.2:{self.two.port + 1}"
+        bob = self.visitor(self.two)
+        bob.log_in("bob")
+        bob.go("Groups")
+        bob.follow("Find groups")
+        bob.click("Workshop")  # a browser would show nothing of it in the frame
+        eventually(lambda: any("cmd=group_items" in each for each in bob.driver.open_pages()), "No window opens")
+        bob.see("Find groups")
+
     def test_a_user_group_has_members_on_other_servers(self):
         ann, bob, cid = self.user("ann"), self.user("bob", server=self.two), self.user("cid", server=self.three)
         bob.go("People")
