@@ -17,7 +17,7 @@
 #include "core/ini.h"
 #include "hosts/host_request.h"
 #include "hosts/hosts.h"
-#include "user_groups/ugroup.h"
+#include "user_groups/ugroup_rights.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
@@ -57,12 +57,15 @@ void cmd_talk_request_failed(const chan& c, const std::string& text) {
 std::optional<talk_party> find_partner(const chan& c, const talk_requester& me) {
     talk_party partner{form_find_int("hid"), form_find_int("uid"), lang_get("Unknown")};
     if (const int ugid = form_find_int("ugid"); ugid > 0) {
+        if (!ugroup_is_known_to(ugid, me.hid, me.uid)) {
+            cmd_talk_request_failed(c, lang_stringf("User group %d does not exist", ugid));
+            return {};
+        }
         const std::optional<int> picked = cmd_talk_pick_user_group_member(
             me, ugid, form_find_int("pick_first") ? member_pick::first : member_pick::in_rotation);
         if (!picked) {
-            const ugroup* group = ugroup_get(ugid);
-            cmd_talk_request_failed(c, group ? lang_stringf("No member of %s is currently online", group->name.c_str())
-                                             : lang_stringf("User group %d does not exist", ugid));
+            cmd_talk_request_failed(c,
+                                    lang_stringf("No member of %s is currently online", ugroup_display(ugid).c_str()));
             return {};
         }
         partner.hid = host_id();

@@ -7,7 +7,7 @@
 #include "conversation/talk_request.h"
 #include "core/ini.h"
 #include "discussions/group_index.h"
-#include "user_groups/ugroup.h"
+#include "user_groups/ugroup_rights.h"
 #include "users/guest.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"
@@ -31,10 +31,9 @@ std::optional<talk_target> find_target(std::string_view target) {
     const talk_requester guest{host_id(), 0, lang_get("Guest")};
     if (target.starts_with('g') && lib_is_number(target.substr(1))) {
         const int ugid = str_to_int(target.substr(1));
-        const ugroup* group = ugroup_get(ugid);
-        if (!group) return {};
+        if (!ugroup_is_known_to(ugid, 0, 0)) return {};
         const bool available = cmd_talk_pick_user_group_member(guest, ugid, member_pick::first).has_value();
-        return talk_target{true, ugid, group->name, available, available ? presence_online : presence_offline};
+        return talk_target{true, ugid, ugroup_display(ugid), available, available ? presence_online : presence_offline};
     }
     const Uinf* user =
         lib_is_number(target) ? uinfo_find(host_id(), str_to_int(target)) : uinfo_find_name(host_id(), target);

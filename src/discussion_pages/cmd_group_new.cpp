@@ -17,7 +17,7 @@
 #include "discussions/member_rights.h"
 #include "discussions/sub.h"
 #include "mail_news/pull.h"
-#include "user_groups/ugroup.h"
+#include "user_groups/ugroup_rights.h"
 #include "user_groups/ugroup_search.h"
 #include "users/user_check.h"
 #include "users/user_rights.h"
@@ -124,6 +124,7 @@ void add_test_copies(group_options options) {
 
 group_add_result save_form(int gid, bool as_admin) {
     if (std::string reason = check_news_name(); !reason.empty()) return {.error = std::move(reason)};
+    if (std::string reason = cmd_group_restriction_refusal(gid); !reason.empty()) return {.error = std::move(reason)};
     group_options options = cmd_group_options_from_form();
     options["usenet"] = form_find("usenet");
     options["isgroup"] = "on";
@@ -217,6 +218,16 @@ void cmd_tpl_set_group(const gdat& group) {
     tpl_set_checked2("is_auto_open", autosub_check_open(group.hid, group.gid));
 }
 
+// One that restricts the group already may stay, whoever saves the form.
+std::string cmd_group_restriction_refusal(int gid) {
+    const int ugid = form_def("is_ugroup") ? form_find_int("ugroup") : 0;
+    const gdat* edited = group_local(gid);
+    if (ugid < 1 || (edited && edited->ugroup == ugid) || cur.is_admin_cmd ||
+        ugroup_is_known_to(ugid, cmd_cur_hid(), cmd_cur_uid()))
+        return "";
+    return lang_stringf("No such user group (%d)", ugid);
+}
+
 // The selected one is always there, even if it has been deleted: saving the form must not lift the restriction.
 void cmd_tpl_set_ugroup_options(int uid, int selected) {
     const std::string none =
@@ -241,7 +252,8 @@ void cmd_tpl_group_reset() {
     for (const group_info_row& option : group_info())
         if (option.is_flag) tpl_check_reset(option.name);
     tpl_set_on("iscreate", form_find_int("gid") < 1);
-    cmd_tpl_set_ugroup_options(cmd_cur_local_uid(), form_def("is_ugroup") ? std::max(form_find_int("ugroup"), 0) : 0);
+    const bool has_choice = form_def("is_ugroup") && cmd_group_restriction_refusal(form_find_int("gid")).empty();
+    cmd_tpl_set_ugroup_options(cmd_cur_local_uid(), has_choice ? std::max(form_find_int("ugroup"), 0) : 0);
 }
 
 group_options cmd_group_options_from_form() {

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "base/lib_misc.h"
+#include "base/lib_text.h"
 #include "core/ini.h"
 #include "users/online.h"
+#include "users/user_rights.h"
 #include "web/lang.h"
 
 namespace {
@@ -42,6 +44,18 @@ bool ugroup_can_send_to(int ugid, int hid, int uid) {
     const ugroup* group = ugroup_get(ugid);
     const umember_list* list = group ? ugroup_members_get(ugid) : nullptr;
     return list && has_right(*group, uid > 0 ? list->find(hid, uid) : nullptr, *list, umember_flag::can_send_to);
+}
+
+bool ugroup_is_known_to(int ugid, int hid, int uid) {
+    using namespace umember_flag;
+    const ugroup* group = ugroup_get(ugid);
+    if (!group) return false;
+    if ((group->flags & ugroup_flag::is_public) || user_isroot(hid, uid)) return true;
+    const umember_list* list = uid > 0 ? ugroup_members_get(ugid) : nullptr;
+    const umember* me = list ? list->find(hid, uid) : nullptr;
+    if (me && (me->flags & (can_see | can_find | can_send_to | can_change_ugroup))) return true;
+    const std::vector<std::string> answering = token_split(ini_get(setting::guest_login_private_talks), " ,");
+    return std::ranges::count(answering, "g" + std::to_string(ugid)) > 0;
 }
 
 uint32_t umember_default_flags(const umember_list& list) {

@@ -194,8 +194,11 @@ std::optional<uint32_t> ugroup_member_set2(int ugid, std::string_view display, i
     umember_list list = *stored;
     umember* member = list.find(hid, uid);
     const std::optional<uint32_t> before = member ? std::optional(member->flags) : std::nullopt;
+    const bool is_open = group->flags & ugroup_flag::non_members_can_find;
+    // A member who is not to know of it is refused like a stranger.
+    const bool is_unaware = member && !(member->flags & (can_see | can_find));
+    if (is_unaware && (flags & can_see) && !is_open && !force) return {};
     if (!member) {
-        const bool is_open = group->flags & ugroup_flag::non_members_can_find;
         if ((!is_open && !force) || list.size() >= ugroup_max_members) return {};
         member = &list.add(umember_create(hid, uid, display, umember_default_flags(list) | can_remove_self));
         if (!is_open) member->flags |= personal;

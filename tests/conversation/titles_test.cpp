@@ -1,0 +1,71 @@
+// Who may read which title: of private user groups, rooms and discussions, on every road on which a number is enough.
+#include "chat_site.h"
+
+namespace {
+
+struct road {
+    const char* command;
+    form_fields fields;
+};
+
+// Two private user groups of Bob's and one that all can find, in which Cid receives; Bob's private room and discussion.
+class Titles : public chat_site {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(start("guest_logins 2\nguest_login_private_talks g2\n"));
+        for (const char* name : {"Family", "Helpdesk"}) save(bob, name, {{"mv_1", "1:3:010000000:Cid"}});
+        save(ann, "Chess club", {{"mv_1", "1:3:011000000:Cid"}, {"non_members_can_find", "on"}});
+        bob.send("r_newchat", {{"title", "Hideout"}, {"isprivate", "on"}});
+        bob.send("r_newgroup", {{"title", "Diary"}, {"isprivate", "on"}});
+    }
+
+    static void save(test_user& owner, const char* name, form_fields fields) {
+        fields.insert(fields.end(), {{"ugid", "0"}, {"ugroup_name", name}});
+        EXPECT_HAS(owner.send("cmd_ugroup_save", fields).body, "result success");
+    }
+};
+
+TEST_F(Titles, OfAUserGroupAreForThoseWhoMayKnowOfIt) {
+    const auto told = [](test_user& reader, const char* ugid, const std::string& name) {
+        const road roads[] = {
+            {"u_talk", {{"ugid", ugid}}},
+            {"r_newchat", {{"is_ugroup", "1"}, {"ugroup", ugid}, {"title", "x"}}},
+            {"r_newgroup", {{"is_ugroup", "1"}, {"ugroup", ugid}, {"title", "y"}}},
+            {"cmd_get_ugroup", {{"ugid", ugid}}},
+            {"cmd_ugroup_send", {{"uhid", "1"}, {"ugid", ugid}}},
+            {"cmd_ugroup_join", {{"hid", "1"}, {"ugid", ugid}}},
+        };
+        std::string commands;
+        for (const auto& [command, fields] : roads) {
+            const std::string page = reader.send(command, fields).body;
+            if (contains(page, name) || contains(page, "Cid")) commands += std::string(" ") + command;
+        }
+        return commands;
+    };
+    const std::string members = server.read("ugroups/u0xxxx/u0xx/1/members.txt");
+    EXPECT_EQ(told(dan, "1", "Family"), "");
+    EXPECT_EQ(told(cid, "1", "Family"), "") << "he receives what is sent to it, and is not to know why";
+    EXPECT_EQ(server.read("ugroups/u0xxxx/u0xx/1/members.txt"), members);
+    EXPECT_EQ(told(dan, "2", "Helpdesk"), " u_talk r_newchat r_newgroup") << "it answers whoever asks for support";
+    EXPECT_EQ(told(dan, "3", "Chess club"), " u_talk r_newchat r_newgroup cmd_get_ugroup cmd_ugroup_join");
+
+    const auto support_page = [&](const char* target) {
+        return server.get(std::string("/parlevo?cmd_guest_talk=") + target).body;
+    };
+    EXPECT_HAS(support_page("g1"), "This link leads to nobody");
+    EXPECT_HAS(support_page("g2"), "Talk to Helpdesk");
+    EXPECT_HAS(support_page("g3"), "Talk to Chess club");
+}
+
+TEST_F(Titles, OfARoomOrDiscussionAreForThoseWhoMayEnter) {
+    for (const auto& [gid, title] : {std::pair("1", "Hideout"), std::pair("2", "Diary")}) {
+        for (test_user* reader : {&dan, &cid, &bob}) {
+            reader->send("save_chat_transcript", {{"hid", "1"}, {"gid", gid}, {"msg", "what was said"}});
+            const std::string list = reader->send("cmd_messages").body + message_of(*reader, gid[0] - '0');
+            EXPECT_HAS(list, "what was said");
+            EXPECT_EQ(contains(list, title), reader == &bob) << title << " for " << reader->name;
+        }
+    }
+}
+
+}  // namespace
