@@ -246,6 +246,16 @@ std::optional<umessage_result> deliver_one(const std::shared_ptr<send_run>& run,
     return gateway ? gateway->send(request, run->chan_id, delivery_id) : local_send_messagef(request);
 }
 
+// Why one target got nothing. Of a user group whose members the sender may not view, it names none.
+std::string failure_line(const send_run& run, const send_target& missed) {
+    const umsg_recipient& to = run.recipients[missed.addressed];
+    const bool is_member = to.group > 0 && to.hid == host_id() && missed.who.group == 0;
+    if (is_member && !ugroup_can_view_members(to.uid, run.request.from_hid, run.request.from_uid))
+        return lang_stringf("%s: not all members could be reached", ugroup_display(to.uid).c_str());
+    const std::string reason(str_trim(missed.result->text));
+    return run.targets.size() == 1 ? reason : missed.who.display + ": " + reason;
+}
+
 send_outcome outcome_of(const send_run& run) {
     std::vector<bool> reached(run.recipients.size());
     std::vector<std::string> failures;
@@ -256,8 +266,8 @@ send_outcome outcome_of(const send_run& run) {
         if (has_arrived(result) && (!success || result.code == delivery::online)) success = &result;
         if (result.code == delivery::not_in_state) filtered = &result;
         if (result && result.code != delivery::partial) continue;
-        const std::string reason(str_trim(result.text));
-        failures.push_back(run.targets.size() == 1 ? reason : each.who.display + ": " + reason);
+        std::string line = failure_line(run, each);
+        if (failures.empty() || failures.back() != line) failures.push_back(std::move(line));
     }
 
     send_outcome outcome;

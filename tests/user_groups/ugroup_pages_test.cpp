@@ -147,6 +147,15 @@ TEST_F(UserGroups, OfAnotherServerNeverComeIntoSightUnasked) {
     EXPECT_EQ(file_of(ann), "100\n");
 }
 
+TEST_F(UserGroups, TellWhoWasMissedOnlyToThoseWhoMayViewTheMembers) {
+    save(ann, 0, "Sales", {"2:011100000", "3:010000000", "4:010000000"});
+    for (test_user* sender : {&ann, &bob})
+        cid.send("u_ignore_add", {{"hid", "1"}, {"uid", std::to_string(sender->uid)}});
+    EXPECT_HAS(write(ann, "Hello"), "U3: ");
+    EXPECT_HAS(write(bob, "Hello"), "Sales: not all members could be reached");
+    EXPECT_FALSE(contains(bob.last.body, "U3") || contains(bob.last.body, "Cid")) << bob.last.body;
+}
+
 TEST_F(UserGroups, ReachMoreMembersThanOneTurnServes) {
     std::string rows = "5\n1:0:1:New Members\n1:1:8510:Ann\n";
     for (int n = 0; n < 1200; n++) rows += "1:-3:1:m" + std::to_string(n) + "@far.example\n";
