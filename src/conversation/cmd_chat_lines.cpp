@@ -35,7 +35,6 @@ namespace {
 
 constexpr int name_and_line_bytes = 215;
 constexpr int narrowest_line_bytes = 20;
-constexpr size_t shown_max_bytes = 4999;
 constexpr int max_rows = 10'000;
 constexpr int catch_up_rows = 500;
 constexpr size_t max_waiting_asked = 200;
@@ -210,7 +209,7 @@ std::string cmd_chat_get_subject(const chan& c, int gid, const idx_item& line) {
     const std::optional<std::string> text = item_get_item(gid, line);
     if (!text) return "Failed to get message contents";
     const std::string refusal = chat_encryption_refusal(c);
-    return refusal.empty() ? stringwidth(item_body(*text), shown_max_bytes) : refusal;
+    return refusal.empty() ? stringwidth(item_body(*text), chat_body_max_bytes) : refusal;
 }
 
 std::string chat_line_time(const idx_item& line) {

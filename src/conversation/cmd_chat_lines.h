@@ -11,6 +11,7 @@ struct idx_item;
 // What the current user says at once becomes at most that many lines, of that many bytes.
 constexpr int chat_max_lines = 5;
 int chat_line_width();
+constexpr size_t chat_body_max_bytes = 4999;  // of an encrypted or signed line
 
 // The text of a line for the user of that connection: the body, if it is encrypted or signed and he can read such.
 std::string cmd_chat_get_subject(const chan& c, int gid, const idx_item& line);

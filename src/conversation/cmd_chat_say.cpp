@@ -27,7 +27,6 @@
 
 namespace {
 
-constexpr size_t body_max_bytes = 4999;
 constexpr int64_t least_file_bytes = 3;  // a form whose file field is empty sends a line end
 constexpr std::string_view encrypted_line = "Encrypted & signed message";
 constexpr std::string_view file_only_line = " ";
@@ -54,7 +53,7 @@ saying saying_from_form(const gdat& room) {
     const size_t width = chat_line_width();
     std::string_view text = utf8_cut(form_find("message"), chat_max_lines * width);
     if (gdat_is_encrypted(room)) {
-        said.body = stringwidth(form_find("message"), body_max_bytes);
+        said.body = form_find("message");
         text = encrypted_line.substr(0, width - 10);
     }
     said.lines = lib_split_to_lines(text, int(width));
@@ -142,6 +141,8 @@ void cmd_chat_say(chan& c) {
     saying said = saying_from_form(room);
     if (gdat_is_encrypted(room) && !(said.params.is_encrypted && said.params.is_signed))
         return cmd_ok(false, "Only encrypted and signed messages are permitted in this chat room");
+    // Cut, nobody could decrypt it.
+    if (said.body.size() > chat_body_max_bytes) return cmd_ok_lang(false, "The line is too long. Say it in several.");
     if (cmd_attach_ok(said.file)) answer_saying(c, store_lines(std::move(said)));
 }
 

@@ -229,6 +229,7 @@ TEST_F(Room, AnEncryptedOneIsOnlyForClientsWithACertificate) {
     bob.send("set_my_certificate", {{"certificate", "KEY"}});
     pushes bobs = listen(bob);
     EXPECT_HAS(say(bob, "plain", {{"is_encrypted", "1"}}), "Only encrypted and signed messages");
+    EXPECT_HAS(say(bob, std::string(5000, 'C'), {{"is_encrypted", "1"}, {"is_signed", "1"}}), "result failure");
     say(bob, "CIPHER\nTEXT", {{"is_encrypted", "1"}, {"is_signed", "1"}});
     const std::string pushed = bobs.all();
     EXPECT_EQ(count_of(pushed, "msg_info 1:0:0:1:1:0:"), 1);
