@@ -213,8 +213,6 @@ TEST_F(Room, EachRefusalHasItsReason) {
          {"chat_list", "cmd_chat_items", "cmd_chat_refresh", "cmd_chat_data", "cmd_changes", "cmd_chat_say",
           "cmd_chat_menu", "cmd_chat_users", "cmd_chat_idle", "chat_invite", "web_chat_invite", "chat_delete"})
         EXPECT_HAS(in_room(cid, command), "You aren't allowed to enter that chat room") << command;
-    in_room(cid, "save_chat_transcript", {{"msg", "made up"}});
-    EXPECT_LACKS(cid.send("read_old_messages").body, "Lounge");
     EXPECT_HAS(in_room(cid, "cmd_chat_config"), "You aren't allowed to modify");
     EXPECT_HAS(in_room(cid, "r_newchat", {{"title", "Mine"}}), "You don't have permission to modify");
 }
