@@ -40,13 +40,15 @@ void list_groups(chan& c, int code, const char* text, std::function<std::string(
     };
 }
 
+std::string active_line(const chan& c, const gdat& group) {
+    const int offset = nntp_offset(c, group);
+    return str_format("%s %ld %ld y", nntp_name(group.title).c_str(), nntp_real_to_fake(nntp_max(group), offset),
+                      nntp_real_to_fake(group.min, offset));
+}
+
 void nntp_list_active(chan& c, const std::string& pattern) {
     list_groups(c, 215, lang_get("Information follows"), [&c, pattern](const gdat& group) {
-        const std::string name = nntp_name(group.title);
-        if (!lib_match(pattern, name)) return std::string();
-        const int offset = nntp_offset(c, group);
-        return str_format("%s %ld %ld y", name.c_str(), nntp_real_to_fake(nntp_max(group), offset),
-                          nntp_real_to_fake(group.min, offset));
+        return lib_match(pattern, nntp_name(group.title)) ? active_line(c, group) : "";
     });
 }
 
@@ -122,7 +124,7 @@ void nntp_listgroup(chan& c, const nntp_arguments& words) {
 void nntp_newgroups(chan& c, const nntp_arguments& words) {
     const time_t since = nntp_parse_time(words.first, words.second, words.third);
     list_groups(c, 231, lang_get("list of new newsgroups follows"),
-                [since](const gdat& group) { return group.created >= since ? nntp_name(group.title) : ""; });
+                [&c, since](const gdat& group) { return group.created >= since ? active_line(c, group) : ""; });
 }
 
 time_t nntp_parse_time(std::string_view date, std::string_view time, std::string_view zone) {

@@ -9,8 +9,11 @@
 
 #include "base/emsg.h"
 #include "base/lib_misc.h"
+#include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
+#include "base/mfile.h"
+#include "base/safe.h"
 #include "base/safe_file.h"
 #include "core/ini.h"
 #include "core/kalto.h"
@@ -31,6 +34,7 @@ constexpr int nntp_port = 119;
 constexpr int failed_connect_wait_s = 60, failure_wait_s = 180, no_host_wait_s = 600;
 constexpr int most_tried_blindly = 100;  // of more, the server is first asked which ones it has
 constexpr size_t most_per_pass = 499;
+constexpr int most_tries = 3;  // to store an article of which the server dies
 constexpr size_t piece_bytes = 65536;
 
 using line_handler = void (*)(chan&, const std::string& line);
@@ -93,17 +97,28 @@ post_result store(const incoming_text& article) {
     return smtp_post_file2(mail_decode(article.text), session->group.gid, {.source = article_source::pull});
 }
 
-// The number is passed first, so that an article which does us harm is not fetched again and again.
+// An article that does us harm must not be fetched for ever. So while one is being stored, a file says which one, and
+// how often that has been begun.
+post_result store_counted(int gid, int number) {
+    const std::string path = file_work("pull.storing"), which = str_format("%d %d ", gid, number);
+    const std::string last(line_reader(path).next().value_or(""));
+    const int tries = last.starts_with(which) ? str_to_int(std::string_view(last).substr(which.size())) + 1 : 1;
+    if (tries > most_tries) return post_refused("The server has died of it several times");
+    if (!file_replace(path, which + std::to_string(tries) + "\n"))
+        return post_not_saved("The work directory cannot be written");
+    return store(session->article);
+}
+
+// The number is passed last, so that no article is lost when the server is killed.
 void on_article_line(chan& c, const std::string& line) {
     if (session->article.add(line)) return;
     pulled_group& group = session->group;
     if (!group_local(group.gid)) return next_group(c);
     const int number = group.wanted.front();
-    const post_result result =
-        save_upto(number + 1) ? store(session->article) : post_not_saved("The group's record cannot be written");
-    if (result.try_later) {
+    const post_result result = store_counted(group.gid, number);
+    mem_remove(file_work("pull.storing"));
+    if (result.try_later || !save_upto(number + 1)) {
         wmsg("Pulling news group from external NNTP server. Unable to store item (%s)\n", result.error.c_str());
-        save_upto(number);
         return fail();
     }
     if (!result) imsg("Discarding item (%s)\n", result.error.c_str());

@@ -15,6 +15,7 @@
 namespace {
 
 constexpr int items_done_again = 100;
+constexpr int most_generations = 1000;  // more are a circle
 constexpr int no_item = -1;
 
 // A neighbour that is gone needs no link.
@@ -68,22 +69,40 @@ std::vector<std::string> references_of(int gid, int n) {
     return token_split(mail_header(mail_parse(item_get(gid, n).value_or("")), "References"), " \t,");
 }
 
+enum class kinship { none, answers, disk_refused };
+
+// Whether `named` answers n, itself or through others. An article that came after its own answers has been taken for
+// one of them, because it has their subject: on the way up it gets its own thread.
+kinship kinship_of(int gid, int named, int n) {
+    for (int step = 0; step < most_generations; step++) {
+        const std::optional<idx_item> item = idx_read_item(gid, named);
+        if (!item || item->reply_to <= 0) return kinship::none;
+        if (item->number > n && item->reply_to < item->number && references_of(gid, named).empty())
+            return set_thread(gid, *item, no_item, no_item) ? kinship::none : kinship::disk_refused;
+        if (item->reply_to == n) return kinship::answers;
+        named = item->reply_to;
+    }
+    return kinship::answers;
+}
+
 // False when the disk refuses.
 bool thread_item(int gid, int n) {
     const std::vector<std::string> references = references_of(gid, n);
     int root = no_item, parent = no_item;
     for (const std::string& id : references) {
-        const std::optional<idx_item> named = idx_read_item(gid, item_find_mid(gid, id));
-        if (!named || named->number == n) continue;
-        // It came after its answers, and was taken for one of them because it has their subject.
-        const bool is_misplaced = named->number > n && named->original > 0 && references_of(gid, named->number).empty();
-        if (is_misplaced && !set_thread(gid, *named, no_item, no_item)) return false;
-        if (item_original(gid, named->number) == n) continue;  // two that name each other
-        parent = named->number;
+        const int named = item_find_mid(gid, id);
+        if (named == n || !idx_read_item(gid, named)) continue;
+        const kinship found = named > n ? kinship_of(gid, named, n) : kinship::none;
+        if (found == kinship::disk_refused) return false;
+        if (found == kinship::answers) continue;  // two that name each other
+        parent = named;
         if (root == no_item) root = parent;
     }
     const std::optional<idx_item> item = idx_read_item(gid, n);
-    return references.empty() || !item || set_thread(gid, *item, root, parent);
+    if (!item) return true;
+    // Without references it stays with what it answers, which may have moved.
+    if (references.empty()) return item->reply_to <= 0 || set_thread(gid, *item, item->reply_to, item->reply_to);
+    return set_thread(gid, *item, root, parent);
 }
 
 }  // namespace

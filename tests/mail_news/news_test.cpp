@@ -105,7 +105,7 @@ TEST(News, AReaderSeesOnlyTheGroupsThatAreOpenToHim) {
     EXPECT_EQ(admin.fetch("LIST"), "local.test 0 0 y\nsecret 1 1 y\nyoung 0 0 y\n");
     EXPECT_EQ(user.fetch("LIST ACTIVE *,!young"), "local.test 0 0 y\n");
     EXPECT_EQ(stranger.fetch("list newsgroups"), "local.test\tTests\nyoung\tYoung\n");
-    EXPECT_EQ(stranger.fetch("NEWGROUPS 050101 000000 GMT"), "young\n");
+    EXPECT_EQ(stranger.fetch("NEWGROUPS 050101 000000 GMT"), "young 0 0 y\n");
     expect_answers(stranger, {{"GROUP secret", "480 must be authenticated to access that group"},
                               {"LISTGROUP secret", "480 must be authenticated to access that group"},
                               {"GROUP web.only", "411 not accessible via nntp"},

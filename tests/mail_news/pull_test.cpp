@@ -107,6 +107,19 @@ TEST_F(Pull, NeitherARefusedPostNorABrokenConnectionLosesAnArticle) {
     EXPECT_EQ(site.fetch("XHDR subject 1-"), "1 whole\n");
 }
 
+TEST_F(Pull, AnArticleOfWhichTheServerDiesIsGivenUpAfterThreeTries) {
+    site.server.write("work/pull.storing", "1 1 2\n");
+    ASSERT_TRUE(site.start());
+    line_talk talk = session("GROUP local.test");
+    expect_answers(talk, {{"211 2 1 2 local.test", "ARTICLE 1"}, {text("third try"), "ARTICLE 2"}});
+    ASSERT_EQ(site.server.stop(), 0);
+    site.server.write("work/pull.storing", "1 2 3\n");
+    ASSERT_TRUE(site.start());
+    line_talk again = session("GROUP local.test");
+    expect_answers(again, {{"211 3 1 3 local.test", "ARTICLE 2"}, {text("deadly"), "ARTICLE 3"}, {text("next"), ""}});
+    EXPECT_EQ(site.fetch("XHDR subject 1-"), "1 third try\n2 next\n");
+}
+
 TEST_F(PullOntoSmallDisk, AnArticleThatFindsNoRoomIsFetchedAgain) {
     if (!site.server.disk().mounted()) GTEST_SKIP() << "This machine allows no mounts";
     ASSERT_TRUE(site.start());
@@ -152,23 +165,31 @@ TEST_F(Pull, RenumberingMakesOurLastArticleUpstreamsLast) {
 TEST_F(Pull, RepliesThatCameBeforeTheirArticleJoinItsThread) {
     ASSERT_TRUE(site.start());
     line_talk talk = session("GROUP local.test");
-    const auto reply = [](const std::string& id, const std::string& references) {
-        return "220 here\n" + article("Re: root", "Message-ID: <" + id + "@x>\nReferences: " + references + "\n") +
-               "\n.";
+    const auto about = [](const std::string& subject, const std::string& id, const std::string& references = "") {
+        const std::string line = references.empty() ? "" : "References: " + references + "\n";
+        return "220 here\n" + article(subject, "Message-ID: <" + id + "@x>\n" + line) + "\n.";
     };
-    expect_answers(talk, {{"211 7 1 7 local.test", "ARTICLE 1"},
+    const auto reply = [&](const std::string& id, const std::string& references) {
+        return about("Re: root", id, references);
+    };
+    expect_answers(talk, {{"211 11 1 11 local.test", "ARTICLE 1"},
                           {reply("grandchild", "<root@x>\n <child@x>"), "ARTICLE 2"},
                           {reply("child", "<root@x>"), "ARTICLE 3"},
                           {text("root"), "ARTICLE 4"},
                           {reply("late", "<grandchild@x>"), "ARTICLE 5"},
                           {reply("orphan", "<unknown@x> <orphan@x>"), "ARTICLE 6"},
                           {reply("hen", "<egg@x>"), "ARTICLE 7"},
-                          {reply("egg", "<hen@x>"), ""}});
-    ASSERT_TRUE(eventually([&] { return site.group().thread_upto == 7; }));
+                          {reply("egg", "<hen@x>"), "ARTICLE 8"},
+                          {about("Re: tea", "leaf", "<tea@x> <branch@x>"), "ARTICLE 9"},
+                          {about("tea", "tea"), "ARTICLE 10"},
+                          {about("Re: tea", "branch", "<tea@x>"), "ARTICLE 11"},
+                          {about("Re: tea", "plain"), ""}});
+    ASSERT_TRUE(eventually([&] { return site.group().thread_upto == 11; }));
     // The parent, the thread, the one before and the one after.
-    const std::vector<int> expected[] = {{2, 3, 0, 2}, {3, 3, 1, 3}, {0, 3, 2, 4}, {1, 3, 3, 0},
-                                         {0, 5, 0, 0}, {0, 6, 0, 7}, {6, 6, 6, 0}};
-    for (int n = 1; n <= 7; n++) {
+    const std::vector<int> expected[] = {{2, 3, 0, 2},  {3, 3, 1, 3},  {0, 3, 2, 4},  {1, 3, 3, 0},
+                                         {0, 5, 0, 0},  {0, 6, 0, 7},  {6, 6, 6, 0},  {10, 9, 0, 9},
+                                         {0, 9, 8, 10}, {9, 9, 9, 11}, {10, 9, 10, 0}};
+    for (int n = 1; n <= 11; n++) {
         const idx_item item = site.item(n);
         EXPECT_EQ(
             std::vector({std::max(item.reply_to, 0), item.thread_id, std::max(item.prev, 0), std::max(item.next, 0)}),
