@@ -48,11 +48,16 @@ struct mod_line {
     int gid, number, code;
 };
 
+// Telephones begin every text with a capital.
+bool is_verb(std::string_view word, std::string_view phrase) {
+    return lang_match_any(word, phrase) || lang_match_any(str_lower(word), phrase);
+}
+
 std::optional<mod_line> parse_mod_line(std::string_view line) {
     const text_halves verb = str_cut(line, ' ');
     if (!verb.found || verb.before.empty() || verb.before.size() > max_verb_bytes) return {};
-    const bool accept = lang_match_any(verb.before, "accept");
-    if (!accept && !lang_match_any(verb.before, "delete")) return {};
+    const bool accept = is_verb(verb.before, "accept");
+    if (!accept && !is_verb(verb.before, "delete")) return {};
 
     const text_halves group = str_cut(verb.after, '-'), item = str_cut(group.after, '-');
     const mod_line parsed{accept, str_to_int(group.before), str_to_int(item.before), str_to_int(item.after)};

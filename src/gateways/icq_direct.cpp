@@ -4,7 +4,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_time.h"
 #include "gateways/icq_layer.h"
-#include "web/mime64.h"
+#include "web/charset.h"
 
 namespace {
 

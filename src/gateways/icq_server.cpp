@@ -9,8 +9,8 @@
 #include "base/lib_time.h"
 #include "gateways/gateway_delivery.h"
 #include "gateways/icq_layer.h"
+#include "web/charset.h"
 #include "web/lang.h"
-#include "web/mime64.h"
 
 namespace {
 

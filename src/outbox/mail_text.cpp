@@ -5,8 +5,10 @@
 #include "base/lib_mail.h"
 #include "base/lib_text.h"
 #include "base/outside.h"
+#include "web/charset.h"
 #include "web/lang.h"
 #include "web/mime64.h"
+#include "web/mime_parameter.h"
 
 namespace {
 
@@ -17,8 +19,10 @@ auto is_named(std::string_view name) {
     return [name](const std::string& header) { return equal_nocase(header_name(header), name); };
 }
 
-void decode_header(std::string& header) {
-    header = mime_guess_utf8(header);
+// Some mailers write their headers as they are, in the character set of the text.
+void decode_header(std::string& header, std::string_view charset) {
+    const std::string guess = mime_guess_utf8(header);
+    header = guess == header ? guess : mime_to_utf8(header, charset).value_or(guess);
     const std::string_view name = header_name(header);
     const bool has_names = header_is_one_of(header, name_headers);
     if (!has_names && !equal_nocase(name, "Subject")) return;
@@ -28,27 +32,37 @@ void decode_header(std::string& header) {
 }
 
 // A mail of one part has its coding in its own header, where mail_split does not look.
-std::string without_transfer_coding(std::string_view raw) {
-    mail_text mail = mail_parse(raw);
+void remove_transfer_coding(mail_text& mail) {
     const std::string coding = str_lower(mail_header(mail, coding_header));
-    if ((coding == "base64" || coding == "quoted-printable") && mime_type_is_text(mail_header(mail, "Content-Type"))) {
-        mail.body = mime_decode_body(mail.body, coding);
-        mail_drop_header(mail, coding_header);
-    }
-    return mail_join(mail);
+    if (coding != "base64" && coding != "quoted-printable") return;
+    if (!mime_is_text(mail_header(mail, "Content-Type"), mail_header(mail, "Content-Disposition"))) return;
+    mail.body = mime_decode_body(mail.body, coding);
+    mail_drop_header(mail, coding_header);
+
+    // A text of 16-bit letters has no lines before it is converted.
+    std::string type = mail_header(mail, "Content-Type");
+    const std::string charset = mime_parameter(type, "charset");
+    const size_t at = type.find(charset);
+    auto converted = mime_to_utf8(mail.body, charset);
+    if (!converted || at == type.npos) return;
+    mail.body = std::move(*converted);
+    mail_set_header(mail, "Content-Type", type.replace(at, charset.size(), "utf-8"));
 }
 
 }  // namespace
 
 mail_text mail_parse(std::string_view text) {
     mail_text mail;
-    for (text_piece line; (line = line_next(text)) && !line->empty();) {
+    for (std::string_view rest = text; const text_piece line = line_next(rest); text = rest) {
+        if (mime_ends_head(*line)) {
+            mail.body = line->empty() ? rest : text;
+            break;
+        }
         if (lib_isspace(line->front()) && !mail.headers.empty())
             mail.headers.back().append("\n").append(*line);
         else
             mail.headers.emplace_back(*line);
     }
-    mail.body = text;
     return mail;
 }
 
@@ -105,14 +119,17 @@ std::string mail_quote_name(std::string_view mailbox) {
 }
 
 received_mail mail_decode(std::string_view raw) {
-    split_mail split = mail_split(without_transfer_coding(raw), mail_max_attachments + 1);
+    mail_text coded = mail_parse(raw);
+    const std::string charset = mime_parameter(mail_header(coded, "Content-Type"), "charset");
+    remove_transfer_coding(coded);
+    split_mail split = mail_split(mail_join(coded), mail_max_attachments + 1);
     received_mail mail{mail_parse(split.text), std::move(split.attachments)};
 
     // It told of the text as it came.
     mail_drop_header(mail.text, coding_header);
     for (std::string& header : mail.text.headers) {
         std::ranges::replace(header, '\r', ' ');
-        decode_header(header);
+        decode_header(header, charset);
     }
     std::erase(mail.text.body, '\0');
     mail.text.body = mime_guess_utf8(mail.text.body);

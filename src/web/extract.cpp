@@ -11,9 +11,10 @@
 #include "base/lib_time.h"
 #include "base/outside.h"
 #include "base/safe.h"
+#include "web/charset.h"
 #include "web/content_type.h"
-#include "web/form.h"
 #include "web/mime64.h"
+#include "web/mime_parameter.h"
 
 namespace {
 
@@ -44,8 +45,8 @@ struct entity {
 entity read_entity(std::string_view text) {
     entity read;
     for (std::string_view rest = text; const auto line = line_next(rest); text = rest) {
-        if (line->empty()) {
-            read.body = rest;
+        if (mime_ends_head(*line)) {
+            read.body = line->empty() ? rest : text;
             break;
         }
         if (lib_isspace(line->front()) && !read.headers.empty())
@@ -63,16 +64,12 @@ std::string_view header_value(const entity& of, std::string_view name) {
     return {};
 }
 
-// What follows `name`, which has its "=": a quoted text or one word. Empty when the header has no such parameter.
-std::string_view parameter(std::string_view header, std::string_view name) {
-    const auto at = strstri(header, name);
-    if (!at) return {};
-    const std::string_view value = header.substr(*at + name.size());
-    return value.starts_with('"') ? str_until(value.substr(1), "\"") : str_until(value, "; \t\r\n");
+std::string content_parameter(const entity& of, std::string_view name) {
+    return mime_parameter(header_value(of, "Content-Type:"), name);
 }
 
-std::string_view content_parameter(const entity& of, std::string_view name) {
-    return parameter(header_value(of, "Content-Type:"), name);
+bool is_text(const entity& part) {
+    return mime_is_text(header_value(part, "Content-Type:"), header_value(part, "Content-Disposition:"));
 }
 
 bool is_encoded_as(const entity& part, std::string_view coding) {
@@ -90,14 +87,14 @@ std::string headers_without_mime(const entity& mail, std::string_view line_end) 
 
 // MIME parts
 
-using boundary_list = std::vector<std::string_view>;  // of all depths: any of them ends a part
+using boundary_list = std::vector<std::string>;  // of all depths: any of them ends a part
 
 // False when the entity declares none, or the list is full.
 bool boundary_add(boundary_list& list, const entity& declaring) {
-    const std::string_view boundary = content_parameter(declaring, "boundary=");
+    std::string boundary = content_parameter(declaring, "boundary");
     if (boundary.empty() || list.size() == max_boundaries) return false;
-    imsg("Found boundary (%s) \n", std::string(boundary).c_str());
-    list.push_back(boundary);
+    imsg("Found boundary (%s) \n", boundary.c_str());
+    list.push_back(std::move(boundary));
     return true;
 }
 
@@ -107,7 +104,7 @@ delimiter boundary_match(const boundary_list& list, std::string_view line) {
     if (!line.starts_with("--")) return delimiter::none;
     line.remove_prefix(2);
     size_t longest = 0;  // some mailers make an inner boundary by adding to the outer one
-    for (const std::string_view boundary : list)
+    for (const std::string& boundary : list)
         if (line.starts_with(boundary)) longest = std::max(longest, boundary.size());
     if (longest == 0) return delimiter::none;
     return line.substr(longest).starts_with("--") ? delimiter::closing : delimiter::opening;
@@ -159,36 +156,13 @@ std::string decoded_body(const entity& part) {
 
 std::string decoded_text(const entity& part) {
     std::string text = decoded_body(part);
-    return mime_to_utf8(text, content_parameter(part, "charset=")).value_or(std::move(text));
+    return mime_to_utf8(text, content_parameter(part, "charset")).value_or(std::move(text));
 }
 
-// A name in the form  name*=utf-8''%C3%9C.png,  or in pieces name*0*=, name*1= and so on. "" when there is none.
-std::string extended_name(std::string_view header) {
-    header = header.substr(0, 4 * max_encoded_name_length);  // it is searched once for every piece
-    std::string coded(parameter(header, "name*="));
-    for (int n = 0; coded.size() < max_encoded_name_length; n++) {
-        std::string_view piece = parameter(header, str_format("name*%d*=", n));
-        if (piece.empty()) piece = parameter(header, str_format("name*%d=", n));
-        if (piece.empty()) break;
-        coded += piece;
-    }
-    const text_halves charset = str_cut(coded, '\''), language = str_cut(charset.after, '\'');
-    if (!language.found) return coded;
-    std::string name(language.after);
-    unescape_url(name);
-    return mime_to_utf8(name, charset.before).value_or(name);
-}
-
-// The last header that has a name= or filename= decides.
 std::string given_name(const entity& part) {
-    for (const char* header : {"Content-Disposition:", "Content-Type:"})
-        if (const std::string name = extended_name(header_value(part, header)); !name.empty())
-            return stringwidth(outside_header_value(name), max_name_length);
-    std::string_view name;
-    for (const std::string_view header : part.headers)
-        if (const std::string_view given = parameter(header, "name="); !given.empty()) name = given;
-    const std::string decoded = decode_iso(str_without(name.substr(0, max_encoded_name_length), "\r\n"));
-    return stringwidth(decoded, max_name_length);
+    std::string name = mime_parameter(header_value(part, "Content-Disposition:"), "filename");
+    if (name.empty()) name = mime_parameter(header_value(part, "Content-Type:"), "name");
+    return stringwidth(decode_iso(outside_header_value(utf8_cut(name, max_encoded_name_length))), max_name_length);
 }
 
 mail_attachment part_detach(const entity& part, int number) {
@@ -262,11 +236,13 @@ split_mail split_plain_mail(std::string_view crlf_mail, size_t max_attachments) 
     const entity mail = read_entity(crlf_mail);
     split_mail split = {std::string(before(crlf_mail, mail.body))};
     std::string text = lib_detach_begin_666(mail.body, split.attachments, max_attachments);
-    const std::string_view charset = content_parameter(mail, "charset=");
+    const std::string charset = content_parameter(mail, "charset");
     if (!is_encoded_as(mail, "base64") && !is_encoded_as(mail, "quoted-printable")) {
         if (auto converted = mime_to_utf8(text, charset); converted && *converted != text) {
             text = std::move(*converted);
-            split.text.replace(charset.data() - crlf_mail.data(), charset.size(), "UTF-8");
+            const std::string_view type = header_value(mail, "Content-Type:");
+            if (const size_t at = type.find(charset); at != type.npos)
+                split.text.replace(type.data() + at - crlf_mail.data(), charset.size(), "UTF-8");
         }
     }
     split.text += text;
@@ -319,13 +295,19 @@ void log_file(const std::string& path) {
 
 }  // namespace
 
-bool mime_type_is_text(std::string_view type) {
+bool mime_ends_head(std::string_view line) {
+    return line.empty() || line.starts_with("--");
+}
+
+bool mime_is_text(std::string_view type, std::string_view disposition) {
     constexpr std::string_view kinds_of_files[] = {"application/", "image/", "audio/", "video/"};
-    return std::ranges::none_of(kinds_of_files, [&](auto kind) { return lib_stri_begins_with(type, kind); });
+    return !lib_stri_begins_with(disposition, "attachment") &&
+           std::ranges::none_of(kinds_of_files, [&](auto kind) { return lib_stri_begins_with(type, kind); });
 }
 
 std::string mime_decode_body(std::string_view body, std::string_view coding) {
-    if (equal_nocase(coding, "base64")) return decode_base64_lines(body);
+    std::string decoded = equal_nocase(coding, "base64") ? decode_base64_lines(body) : "";
+    if (!decoded.empty()) return decoded;
     if (!equal_nocase(coding, "quoted-printable")) return with_line_ends(body, "\r\n");
     std::string bytes;
     while (const auto line = line_next(body)) bytes += decode_quoted_printable(*line);
@@ -335,7 +317,7 @@ std::string mime_decode_body(std::string_view body, std::string_view coding) {
 split_mail mail_split(std::string_view text, size_t max_attachments) {
     const entity mail = read_entity(text);
     std::vector<entity> parts = find_parts(mail, max_attachments + 1);
-    if (!mime_type_is_text(header_value(parts.empty() ? mail : parts[0], "Content-Type:"))) {
+    if (!is_text(parts.empty() ? mail : parts[0])) {
         if (parts.empty()) parts.push_back(mail);
         parts.insert(parts.begin(), entity());  // the text that it does not have
         parts.resize(std::min(parts.size(), max_attachments + 1));

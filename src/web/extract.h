@@ -17,8 +17,12 @@ struct split_mail {
     std::vector<mail_attachment> attachments;
 };
 
-bool mime_type_is_text(std::string_view content_type);  // also when it is empty or unknown
-// By its Content-Transfer-Encoding. Lines that are not encoded get CR LF.
+// The empty line after the headers, or the first line of a part when a mailer has left that out.
+bool mime_ends_head(std::string_view line);
+// By its Content-Type and Content-Disposition: whether a part is to be read, and is no file. It is when they say
+// nothing.
+bool mime_is_text(std::string_view type, std::string_view disposition);
+// By its Content-Transfer-Encoding. Lines that are not encoded, whatever that says, get CR LF.
 std::string mime_decode_body(std::string_view body, std::string_view coding);
 
 // The first MIME part becomes the text, unless it is a file, and the others attachments; a plain mail gives up its

@@ -1,17 +1,15 @@
 #include "web/mime64.h"
 
-#include <iconv.h>
-
 #include <algorithm>
 #include <array>
-#include <cerrno>
 #include <cstdint>
+#include <utility>
 
 #include "base/lib_encode.h"
 #include "base/lib_text.h"
 #include "base/mfile.h"
 #include "base/outside.h"
-#include "base/wild.h"
+#include "web/charset.h"
 
 namespace {
 
@@ -29,45 +27,29 @@ void append_group(std::string& bytes, uint32_t group, size_t count) {
     for (size_t i = 0; i < count; i++) bytes += static_cast<char>(group >> (16 - 8 * i));
 }
 
-// The name comes from a stranger and makes iconv load a converter, so only those that mail really uses are let in.
-constexpr std::string_view known_charsets[] = {
-    "utf-8",  "iso-8859-[1-9]", "iso-8859-1[0-6]", "windows-125[0-8]", "koi8-[ru]", "iso-2022-jp",
-    "euc-jp", "shift_jis",      "euc-kr",          "gb2312",           "gbk",       "big5",
+struct encoded_word {
+    std::string_view charset;
+    std::string bytes;
 };
 
-std::string convert(iconv_t converter, std::string_view text) {
-    constexpr std::string_view replacement_character = "\uFFFD";
-    std::string converted;
-    char* in = const_cast<char*>(text.data());
-    size_t in_left = text.size();
-    for (bool done = false; !done;) {
-        char buffer[4096];
-        char* out = buffer;
-        size_t out_left = sizeof buffer;
-        done = in_left == 0;  // one more call, without input, gives the letter that a converter may hold back
-        const bool stuck =
-            iconv(converter, done ? nullptr : &in, &in_left, &out, &out_left) == size_t(-1) && errno != E2BIG;
-        converted.append(buffer, out);
-        if (stuck && in_left > 0) {
-            converted += replacement_character;
-            in++;
-            in_left--;
-        }
-    }
-    return converted;
-}
-
-// Takes the encoded word with which `rest` begins, as UTF-8. Nothing, and `rest` stays, when there is none we can read.
-std::optional<std::string> take_encoded_word(std::string_view& rest) {
+// Takes the encoded word with which `rest` begins. Nothing, and `rest` stays, when there is none we can read.
+std::optional<encoded_word> take_encoded_word(std::string_view& rest) {
     if (!rest.starts_with("=?")) return std::nullopt;
     const text_halves charset = str_cut(rest.substr(2), '?');
     const text_halves coding = str_cut(charset.after, '?');
     const text_halves text = str_cut(coding.after, '?');
     const bool is_q = equal_nocase(coding.before, "q");
     if (!text.after.starts_with('=') || !(is_q || equal_nocase(coding.before, "b"))) return std::nullopt;
-    auto word = mime_to_utf8(is_q ? decode_iso_q(text.before) : decode_iso_b(text.before), charset.before);
-    if (word) rest = text.after.substr(1);
-    return word;
+    const std::string_view name = str_until(charset.before, "*");  // a language may follow
+    if (!mime_to_utf8("", name)) return std::nullopt;
+    rest = text.after.substr(1);
+    return encoded_word{name, is_q ? decode_iso_q(text.before) : decode_iso_b(text.before)};
+}
+
+// "=3D", but not the "= " of a text that was never encoded.
+bool is_escape(std::string_view text) {
+    constexpr std::string_view digits = "0123456789ABCDEFabcdef";
+    return text.starts_with('=') && text.size() >= 3 && text.substr(1, 2).find_first_not_of(digits) == text.npos;
 }
 
 }  // namespace
@@ -106,13 +88,16 @@ std::string decode_quoted_printable(std::string_view line) {
     std::string bytes;
     bool soft_break = false;
     for (size_t i = 0; i < line.size(); i++) {
-        if (line[i] != '=') {
-            bytes += line[i];
-        } else if (i + 2 < line.size()) {
-            bytes += hex_char(line[i + 1], line[i + 2]);
+        const std::string_view rest = line.substr(i);
+        if (is_escape(rest)) {
+            bytes += hex_char(rest[1], rest[2]);
             i += 2;
-        } else {
+        } else if (rest[0] == '=' && rest.find_first_not_of(white_space, 1) == rest.npos) {
+            return bytes;
+        } else if (rest[0] == '=' && rest.size() == 2) {
             soft_break = true;
+        } else {
+            bytes += rest[0];
         }
     }
     if (!soft_break) bytes += "\r\n";
@@ -129,20 +114,30 @@ char hex_char(char high, char low) {
 }
 
 std::string decode_iso(std::string_view value) {
-    std::string text;
-    size_t word_end = text.npos;  // in `text`, of the last encoded word
+    std::string text, blanks;          // those that follow the open word
+    std::optional<encoded_word> open;  // its last letter may be continued in the next one
+    const auto close = [&] {
+        if (open) text += outside_header_value(mime_to_utf8(open->bytes, open->charset).value_or(""));
+        text += std::exchange(blanks, "");
+        open.reset();
+    };
     while (!value.empty()) {
-        const auto word = take_encoded_word(value);
-        if (!word) {
-            text += value[0];
-            value.remove_prefix(1);
+        if (auto word = take_encoded_word(value)) {
+            blanks.clear();  // between two words they are only where a long text was split
+            if (open && equal_nocase(open->charset, word->charset)) {
+                open->bytes += word->bytes;
+            } else {
+                close();
+                open = std::move(word);
+            }
             continue;
         }
-        // White space between two words is only where a long text was split.
-        if (word_end != text.npos && text.find_first_not_of(white_space, word_end) == text.npos) text.resize(word_end);
-        text += outside_header_value(*word);
-        word_end = text.size();
+        const bool may_be_between_words = open && white_space.find(value[0]) != white_space.npos;
+        if (!may_be_between_words) close();
+        (may_be_between_words ? blanks : text) += value[0];
+        value.remove_prefix(1);
     }
+    close();
     return text;
 }
 
@@ -150,7 +145,7 @@ std::string decode_iso_q(std::string_view text) {
     text = str_until(text, "?");
     std::string bytes;
     for (size_t i = 0; i < text.size(); i++) {
-        if (text[i] == '=' && i + 2 < text.size()) {
+        if (is_escape(text.substr(i))) {
             bytes += hex_char(text[i + 1], text[i + 2]);
             i += 2;
         } else {
@@ -162,24 +157,6 @@ std::string decode_iso_q(std::string_view text) {
 
 std::string decode_iso_b(std::string_view text) {
     return decode_base64(str_until(text, "?")).value_or("");
-}
-
-std::optional<std::string> mime_to_utf8(std::string_view text, std::string_view charset) {
-    std::string name = str_lower(charset);
-    if (name == "us-ascii") name = "utf-8";  // what senders mean when they put more than ASCII under that name
-    if (std::ranges::none_of(known_charsets, [&](std::string_view known) { return match_wild(known, name); }))
-        return std::nullopt;
-    const iconv_t converter = iconv_open("UTF-8", name.c_str());
-    if (converter == reinterpret_cast<iconv_t>(-1)) return std::nullopt;
-    std::string converted = convert(converter, text);
-    iconv_close(converter);
-    return converted;
-}
-
-std::string mime_guess_utf8(std::string_view text) {
-    const bool is_ascii = std::ranges::all_of(text, [](unsigned char byte) { return byte < 0x80; });
-    if (is_ascii || mime_to_utf8(text, "utf-8") == text) return std::string(text);
-    return mime_to_utf8(text, "windows-1252").value_or(std::string(text));
 }
 
 void base64_encode4(std::string_view data, const base64_output& output, size_t width) {

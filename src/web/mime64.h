@@ -1,4 +1,4 @@
-// mime64.h: the codings of mail and news: base64, quoted-printable, uuencode, encoded words, character sets.
+// mime64.h: the codings of mail and news: base64, quoted-printable, uuencode, encoded words.
 // Pure functions; the transfer decoders take one line at a time and give bytes.
 #pragma once
 
@@ -27,11 +27,6 @@ char hex_char(char high, char low);
 std::string decode_iso(std::string_view value);
 std::string decode_iso_q(std::string_view text);  // the bytes of a Q word's text
 std::string decode_iso_b(std::string_view text);  // those of a B word's; "" when it does not decode
-
-// Text of the named MIME character set as UTF-8, with U+FFFD for what is not valid in it. Empty for an unknown set.
-std::optional<std::string> mime_to_utf8(std::string_view text, std::string_view charset);
-// Text that names no character set. What is not UTF-8 comes most likely from a Western Windows.
-std::string mime_guess_utf8(std::string_view text);
 
 // Base64 in lines: the output gets every line and then, in a call of its own, "\r\n". No data, no line.
 using base64_output = std::function<void(std::string_view)>;

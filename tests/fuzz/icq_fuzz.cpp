@@ -4,7 +4,7 @@
 #include "base/lib_text.h"
 #include "fuzz/fuzz_site.h"
 #include "gateways/icq.h"
-#include "web/mime64.h"
+#include "web/charset.h"
 
 namespace {
 

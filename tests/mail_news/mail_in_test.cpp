@@ -302,6 +302,30 @@ TEST(MailIn, AModeratorAcceptsByAnsweringWithTheCode) {
     EXPECT_EQ(codes.size(), 2u);
 }
 
+TEST(MailIn, AModeratorMayAnswerInEveryFormThatMailersGiveHisWords) {
+    mail_site site;
+    write_groups(site.server.dir(), {news_group(1, "local.test Tests", {group_flag::ismoderated})});
+    write_members(
+        site.server.dir(), 1,
+        {{.hid = 1, .uid = 5, .email = "mod@x.example", .moderator = true, .subscribed = true, .sendmail = true}});
+    ASSERT_TRUE(site.start());
+    const std::pair<std::string, std::string> answers[] = {
+        {"", "Accept CODE\n\nSent from my telephone"},
+        {"", "\n \naccept CODE"},
+        {"Content-Type: text/html\n",
+         "<html><head><style>p {margin: 0}</style></head><body dir=auto>\n<div>Accept&nbsp;CODE</div>"},
+    };
+    for (int n = 1; const auto& [headers, body] : answers) {
+        const std::string id = "1-" + std::to_string(n) + "-";
+        ASSERT_EQ(site.reader().post(article("Held " + id)), "240 Article posted ok");
+        const std::string asked = site.relay.wait_for("accept " + id).text;
+        const std::string code = id + match_of(asked, "^accept " + id + "([0-9]+)").value_or("");
+        EXPECT_EQ(site.smtp().mail("mod@x.example", {"1_1"}, letter(headers, str_replace(body, "CODE", code))),
+                  delivered);
+        EXPECT_EQ(std::pair(site.group().first_not_accepted, site.group().max), std::pair(0, n++)) << body;
+    }
+}
+
 TEST(MailIn, FilesForMoreMembersThanTheDiskHasRoomForBecomeLinks) {
     mail_site site("min_free_disk_space 1 MB\nmax_file_size 2 MB\nsmtp_include_attachments 5 MB\n", 60'000);
     if (!site.server.disk().mounted()) GTEST_SKIP() << "This machine allows no mounts";

@@ -26,6 +26,40 @@ TEST(MailText, WhatComesInBecomesUtf8) {
     }
 }
 
+// Kinds of mails that are on their way in the world, though no standard allows most of them.
+TEST(MailText, WhatMailersReallyWriteIsReadAsItWasMeant) {
+    const struct {
+        std::string raw, subject, body, files;
+    } cases[] = {
+        // A letter is split between two encoded words.
+        {"Subject: =?utf-8?B?0JTQ?=\n =?UTF-8?B?sA==?= =?utf-8*ru?Q?!?=\n\nx\n", "Да!", "x\r\n", ""},
+        // The boundary comes in pieces, and on a line of its own.
+        {"Content-Type: multipart/mixed;\n boundary*0*=us-ascii''%3D_a;\n boundary*1*=b\n\n--=_ab\n"
+         "Content-Type: multipart/mixed; boundary=\n\t\"c d\"\n\n--c d\n\nx\n--c d\n"
+         "Content-Disposition: attachment; filename*0*=utf-8''%C3%9C;\n filename*1*=.csv\n\n1\n--c d--\n--=_ab--\n",
+         "", "x\r\n", "Ü.csv=1\r\n"},
+        // A mail that is only a file, though its type is that of a text.
+        {"Content-Type: text/csv\nContent-Disposition: attachment;\n filename*0*=utf-8''%C3%9C;\n filename*1*=.csv\n"
+         "Content-Transfer-Encoding: base64\n\nMQoy\n",
+         "", "", "Ü.csv=1\n2"},
+        // The coding that is declared was never applied, or not to all of the text.
+        {"Content-Transfer-Encoding: base64\n\nHello there!\n", "", "Hello there!\r\n", ""},
+        {"Content-Transfer-Encoding: quoted-printable\n\n<p id=\"x\">= \n=41\n", "", "<p id=\"x\">A\r\n", ""},
+        // A blank stands in the empty line after the headers.
+        {"Content-Type: multipart/mixed; boundary=b\n \n--b\n\nx\n--b--\n", "", "x\r\n", ""},
+        // The subject is not encoded, and has the character set of the text.
+        {"Subject: \xC4\xE0\nContent-Type: text/plain; charset=cp1251\n\n\xC4\xE0\n", "Да", "Да\r\n", ""},
+    };
+    for (const auto& each : cases) {
+        const received_mail mail = mail_decode(each.raw);
+        std::string files;
+        for (const mail_attachment& file : mail.attachments) files += file.name + "=" + file.data;
+        EXPECT_EQ(mail_header(mail.text, "Subject"), each.subject) << each.raw;
+        EXPECT_EQ(mail.text.body, each.body) << each.raw;
+        EXPECT_EQ(files, each.files) << each.raw;
+    }
+}
+
 TEST(MailText, AFileInThePlaceOfTheTextStaysAFile) {
     const std::string file = "Content-Type: image/png; name=a.png\nContent-Transfer-Encoding: base64\n\niQAK\n";
     for (const std::string& raw : {file, "Content-Type: multipart/mixed; boundary=b\n\n--b\n" + file + "--b--\n"}) {

@@ -5,8 +5,10 @@
 #include <gtest/gtest.h>
 
 #include "base/lib_file.h"
+#include "base/lib_text.h"
 #include "core/ini.h"
 #include "support/scratch.h"
+#include "web/charset.h"
 #include "web/extract.h"
 
 using namespace std::string_literals;
@@ -41,6 +43,32 @@ TEST(MimeCodings, EncodedWordsBecomeOneLineOfUtf8) {
     for (const char* other : {"=?utf-7?q?x?=", "=?utf-8//IGNORE?q?x?=", "=?utf-8?x?x?=", "=?utf-8?q?x?", "a =? b"})
         EXPECT_EQ(decode_iso(other), other);
     EXPECT_EQ(mime_to_utf8(std::string(5000, '\xE4'), "ISO-8859-1")->size(), 10000u);
+}
+
+TEST(MimeCodings, TheCharacterSetsOfTheWorldsMailersAreKnownByAllTheirNames) {
+    const struct {
+        const char *names, *bytes, *text;
+    } cases[] = {
+        {"utf8 UTF-8 us-ascii", "\xC3\xA4", "ä"},
+        {"latin1 iso8859-1 us-ascii", "\xE4 \x80", "ä €"},
+        {"iso8859-2 l2", "\xB1", "ą"},
+        {"cp1251 x-cp1251", "\xC4\xE0", "Да"},
+        {"iso-8859-8-i logical windows-1255", "\xF9", "ש"},
+        {"windows-874 tis-620", "\xA1", "ก"},
+        {"gb18030 gb2312 gbk", "\xC4\xE3", "你"},
+        {"gb18030", "\x81\x39\xEF\x30", "㐁"},
+        {"ks_c_5601-1987 euc-kr", "\xC7\xD1", "한"},
+        {"ks_c_5601-1987", "\x8C\x63", "똠"},
+        {"iso-2022-kr", "\x1B$)C\x0EGQ\x0F", "한"},
+        {"cp932 x-sjis shift_jis", "\x87\x40", "①"},
+        {"big5 big5-hkscs", "\xA7\x41", "你"},
+        {"iso-2022-jp", "\x1B$B$\"\x1B(B", "あ"},
+    };
+    for (const auto& each : cases)
+        for (const std::string& name : token_split(each.names, " "))
+            EXPECT_EQ(mime_to_utf8(each.bytes, name), each.text) << name;
+    for (const char* unknown : {"", " ", "utf-7", "x-unknown", "utf-8 latin1", "utf-8//IGNORE"})
+        EXPECT_FALSE(mime_to_utf8("x", unknown)) << unknown;
 }
 
 TEST(MimeCodings, Base64IsWrittenInLines) {
