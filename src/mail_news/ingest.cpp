@@ -51,7 +51,9 @@ std::string peer_address(const article_sender& sender) {
 
 // Where and when it came in is for us to say, unless a news server has said it already.
 void smtp_post_fix_headers(mail_text& text, const article_sender& sender) {
-    std::erase_if(text.headers, [](const std::string& header) { return nntp_is_tracing_header(header_name(header)); });
+    std::erase_if(text.headers, [](const std::string& header) {
+        return header_name(header).empty() || nntp_is_tracing_header(header_name(header));
+    });
     // The store makes its record from these, and needs each once and on one line. "Reply" is its own.
     for (const char* name : {"Subject", "Message-ID", "Date"})
         if (mail_has_header(text, name)) mail_set_header(text, name, mail_header(text, name));
@@ -75,6 +77,20 @@ void drop_unchecked_orders(mail_text& text, const article_sender& sender) {
         mail_drop_header(text, "Control");
     else
         mail_set_header(text, "Control", "cancel " + sender.cancel);
+}
+
+// News servers refuse an article with any other. It must be ours before it is stored, or the article would come back as
+// another one.
+bool is_news_id(std::string_view id) {
+    constexpr std::string_view signs = "!#$%&'*+-/=?^_`{|}~.";
+    constexpr size_t max_id_bytes = 250;
+    if (!id.starts_with('<') || !id.ends_with('>') || id.size() > max_id_bytes) return false;
+    const text_halves halves = str_cut(id.substr(1, id.size() - 2), '@');
+    const auto is_name = [&](std::string_view name) {
+        return !name.empty() && !name.starts_with('.') && !name.ends_with('.') && !str_contains(name, "..") &&
+               std::ranges::all_of(name, [&](char c) { return ascii_isalnum(c) || signs.find(c) != signs.npos; });
+    };
+    return halves.found && is_name(halves.before) && is_name(halves.after);
 }
 
 // Our mails to the members have "[Title] " in their subject, and so have the answers.
@@ -273,6 +289,9 @@ post_result smtp_post_file2(const received_mail& mail, int gid, const article_se
     new_article article{*group, sender, {mail.text.headers, without_quoted_footers(mail.text.body)}};
     smtp_post_fix_headers(article.text, sender);
     drop_unchecked_orders(article.text, sender);
+    if (group_ispull(*group) && sender.source != article_source::pull &&
+        !is_news_id(mail_header(article.text, "Message-ID")))
+        mail_drop_header(article.text, "Message-ID");
     remove_group_tag(article.text, *group);
     mail_set_header(article.text, "From", sender_line(mail_header(article.text, "From"), sender));
     if (post_result checked = check_headers(article.text, *group); !checked) return checked;

@@ -1,13 +1,16 @@
 #include "mail_news/pull_queue.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/emsg.h"
 #include "base/lib_file.h"
+#include "base/lib_mail.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/safe_file.h"
 #include "core/identity.h"
+#include "discussions/item_record.h"
 #include "discussions/nntp_article.h"
 #include "outbox/email_queue.h"
 #include "outbox/mail_text.h"
@@ -15,7 +18,8 @@
 namespace {
 
 constexpr int64_t included_files_limit = 2'097'152;
-constexpr mode_t queue_mode = 0600;  // the group may be private
+constexpr size_t max_line_bytes = 900;  // the protocol allows 998
+constexpr mode_t queue_mode = 0600;     // the group may be private
 
 int64_t unsaved_upto = 0;  // progress that the disk refused; without it a full disk would repeat one article for ever
 
@@ -32,12 +36,64 @@ int64_t pull_get_upto() {
     return std::max(unsaved_upto, str_to_int64(line_reader(progress_path()).next().value_or("")));
 }
 
+// What a news server does because an article says so. It obeys in the site's name, so an article that is no cancel,
+// which has been checked, must not say it. An old form of the order is a subject that begins with "cmsg".
+void limit_orders(mail_text& mail, bool is_cancel) {
+    constexpr std::string_view orders[] = {"Supersedes", "Replaces", "Also-Control", "Approved"};
+    constexpr std::string_view old_form = "cmsg ";
+    mail_drop_headers(mail, orders);
+    if (is_cancel) return mail_set_header(mail, "Subject", std::string(old_form) + mail_header(mail, "Control"));
+    mail_drop_header(mail, "Control");
+    std::string subject = mail_header(mail, "Subject");
+    if (!lib_stri_begins_with(subject, old_form)) return;
+    while (lib_stri_begins_with(subject, old_form)) subject = str_trim_left(subject.substr(old_form.size()));
+    mail_set_header(mail, "Subject", subject);
+}
+
+// Broken after blanks where it has them. The lines but the first begin with the indent.
+std::string in_lines(std::string_view text, std::string_view indent) {
+    std::string lines;
+    while (text.size() > max_line_bytes) {
+        const size_t blank = text.rfind(' ', max_line_bytes - 1);
+        const std::string_view line =
+            blank == text.npos || blank == 0 ? utf8_cut(text, max_line_bytes) : text.substr(0, blank + 1);
+        lines.append(str_trim_right(line)).append("\n").append(indent);
+        text.remove_prefix(line.size());
+    }
+    return lines.append(text);
+}
+
+// Mailers write headers that no news server takes: empty or repeated ones, some without the blank after the colon, and
+// lines that are none at all. Others only a server may write.
+void make_acceptable(mail_text& mail) {
+    constexpr std::string_view the_servers_own[] = {"Injection-Info", "Injection-Date", "Date-Received", "Path"};
+    std::vector<std::string> headers;
+    std::set<std::string> seen;
+    for (const std::string& header : mail.headers) {
+        const std::string_view name = header_name(header);
+        const std::string value = header_value(header);
+        const bool is_word = !name.empty() && std::ranges::all_of(name, [](char c) { return c > ' ' && c <= '~'; });
+        if (is_word && !value.empty() && !header_is_one_of(header, the_servers_own) &&
+            seen.insert(str_lower(name)).second)
+            headers.push_back(std::string(name) + ": " + in_lines(value, " "));
+    }
+    mail.headers = std::move(headers);
+
+    std::string body;
+    for (std::string_view rest = mail.body; const text_piece line = line_next(rest);)
+        body += in_lines(*line, "") + "\n";
+    mail.body = std::move(body);
+}
+
 }  // namespace
 
 bool pull_article(int gid, const idx_item& item, std::string_view text) {
     mail_text mail = mail_parse(nntp_add_headers(text, gid, item));
-    // News servers refuse an author without an address.
-    if (const std::string from = mail_header(mail, "From"); !str_contains(from, "@"))
+    limit_orders(mail, item.number <= 0);
+    make_acceptable(mail);
+    // News servers refuse an author without an address, or with one of a local network.
+    const std::string from = mail_header(mail, "From");
+    if (!str_contains(str_cut(lib_extract_email(from), '@').after, "."))
         mail_set_header(mail, "From", mail_quote_name(str_without(from, "<>") + " <nobody@" + kalto_domain() + ">"));
     return pull_file(
         nntp_add_mime_attachment(gid, item, mail_join(mail), {.limit = included_files_limit, .for_sending = true}));

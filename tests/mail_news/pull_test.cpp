@@ -75,18 +75,39 @@ TEST_F(Pull, OurPostsGoUpAndOnlyWhatIsNewAndFitComesDown) {
 
 TEST_F(Pull, UpstreamIsGivenNoOrderThatWasNotCheckedHere) {
     ASSERT_TRUE(site.start());
-    const std::string order = "Control: cancel\t<theirs@x>\n";
-    EXPECT_HAS(site.smtp().mail("s@x", {"local.test"}, article("By mail", order, "text", "far.away")), "250 ");
-    EXPECT_HAS(site.reader().post(article("Posted", order + "Newsgroups: far.away\n")), "240 ");
+    const std::string orders = "Control: cancel\t<theirs@x>\nSupersedes: <theirs@x>\nApproved: me@x\n";
+    EXPECT_HAS(site.smtp().mail("s@x", {"local.test"}, article("By mail", orders, "text", "far.away")), "250 ");
+    EXPECT_HAS(site.reader().post(article("Posted", orders + "Newsgroups: far.away\n")), "240 ");
+    EXPECT_HAS(site.smtp().mail("s@x", {"local.test"}, article("cmsg cmsg cancel <theirs@x>")), "250 ");
 
     line_talk talk = session("POST");
-    for (const char* next : {"POST", "GROUP local.test"}) {
+    for (const char* next : {"POST", "POST", "GROUP local.test"}) {
         talk.tell("340 go");
         const std::string sent = talk.hear_text();
         EXPECT_HAS(sent, "Newsgroups: local.test\n");
-        for (const char* part : {"Control", "far.away"}) EXPECT_LACKS(sent, part);
+        for (const char* part : {"Control", "Supersedes", "Approved", "cmsg", "far.away"}) EXPECT_LACKS(sent, part);
         EXPECT_EQ(talk.say("240 ok"), next);
     }
+}
+
+TEST_F(Pull, AMailIsMendedUntilANewsServerTakesIt) {
+    ASSERT_TRUE(site.start());
+    const std::string words = "word " + std::string(895, 'w') + " more", no_blank(1000, 'x');
+    const std::string mail =
+        "From:Sue <sue@lan>\nSubject:Hello\nMessage-ID: <no-at-sign>\nX-MS-Has-Attach:\nTo: a@x\nto: b@x\n"
+        "Injection-Info: far\nno header\nX-Long: " +
+        words + "\n\n" + words + "\n" + no_blank;
+    EXPECT_HAS(site.smtp().mail("s@x", {"local.test"}, mail), "250 ");
+    line_talk talk = session("POST");
+    talk.tell("340 go");
+    const std::string sent = talk.hear_text();
+    for (const std::string& part : {std::string("From: \"Sue sue@lan\" <nobody@test.example>\n"),
+                                    std::string("Subject: Hello\n"), std::string("Message-ID: <1_1_1@test.example>\n"),
+                                    std::string("To: a@x\n"), "\nX-Long: word\n " + words.substr(5) + "\n",
+                                    "\nword\n" + words.substr(5) + "\n" + no_blank.substr(100) + "\n"})
+        EXPECT_HAS(sent, part);
+    for (const char* part : {"X-MS", "b@x", "Injection", "no header"}) EXPECT_LACKS(sent, part);
+    EXPECT_EQ(site.fetch("XHDR message-id 1"), "1 <1_1_1@test.example>\n");  // so it is known again when it comes back
 }
 
 TEST_F(Pull, NeitherARefusedPostNorABrokenConnectionLosesAnArticle) {
