@@ -114,6 +114,7 @@ constexpr config_option quick[] = {
     {setting::use_chat_rooms, lang_mark("Chat rooms")},
     {setting::use_discussions, lang_mark("Discussion groups")},
     {setting::use_user_groups, lang_mark("User groups")},
+    {setting::max_daily_posts_per_user, lang_mark("Articles a day for each user")},
     {setting::user_accounts, lang_mark("Visitors may sign up")},
     heading(lang_mark("Mail and news")),
     {setting::smtp_host, lang_mark("Server for outgoing mail")},

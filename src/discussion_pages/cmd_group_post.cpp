@@ -144,6 +144,14 @@ post_result store_result(item_outcome stored) {
     return {stored ? "" : lang_stringf("Posting Failed - %s", item_err().c_str()), stored};
 }
 
+// The desktop client gets only the reason.
+std::string daily_refusal(const std::string& reason) {
+    if (cur.is_zelvik_client) return reason;
+    return reason + ". " +
+           (uinfo_isroot(cmd_cur_inf()) ? lang_get("You can change this limit under Administration, Quick set-up.")
+                                        : lang_get("The administrators of this site can change that limit."));
+}
+
 std::string check_posting(const posting& post) {
     if (post.subject.size() > max_subject_bytes)
         return lang_stringf("Subject (%s bytes) is too long. Maximum allowed is %s bytes",
@@ -155,7 +163,7 @@ std::string check_posting(const posting& post) {
                             lib_comma(post.text.size()).c_str(), lib_comma(item_max_bytes).c_str());
     if (!member_can_moderate(post.gid, cmd_cur_hid(), cmd_cur_uid()))
         if (const post_permission today = user_can_post_article(cmd_cur_inf(), "", false); !today.allowed)
-            return today.reason;
+            return daily_refusal(today.reason);
     if (post.edit_item > 0 && !cmd_can_edit_article(post.gid, post.edit_item))
         return lang_get("You are not allowed to edit that article");
     return "";

@@ -15,6 +15,7 @@
 #include "users/rooms.h"
 #include "users/user_table.h"
 #include "web/lang.h"
+#include "web/request.h"
 #include "web/turns.h"
 
 namespace {
@@ -46,8 +47,20 @@ std::string refusal_by_master() {
     return str_format("Too many locally hosted global groups (%d used of %d maximum)", used, *granted);
 }
 
+// Lengths are counted in bytes, of which a letter of another alphabet takes two or more.
+std::string refusal_of_title(const std::string& title, std::string_view news_name) {
+    const bool fits = news_name.size() + 1 + title.size() <= gdat_title_max;
+    if (fits && group_title_valid(title)) return "";
+    if (cur.is_zelvik_client) return lang_get("Invalid group title");
+    if (title.size() > group_title_max)
+        return lang_get("That name is too long. 80 letters fit, or 40 of alphabets such as Greek or Russian.");
+    if (!fits) return lang_get("The name and the news name are too long together. Please shorten one of them.");
+    if (title.size() < 2) return lang_get("A name needs at least two letters.");
+    return lang_get("A name cannot hold quotation marks, apostrophes, semicolons, backslashes, < or >.");
+}
+
 std::string refusal_of_names(int gid, const std::string& title, std::string_view news_name, bool is_nntp) {
-    if (!group_title_valid(title)) return lang_get("Invalid group title");
+    if (std::string refusal = refusal_of_title(title, news_name); !refusal.empty()) return refusal;
     if (group_find_just_title(title, false, gid)) return lang_get("Sorry, that group name already exists");
     if (is_nntp && group_find_nntp_title(news_name, false, gid))
         return lang_get("Sorry, that NNTP news group name already exists");
@@ -94,7 +107,7 @@ group_add_result group_add(const group_options& options, int gid) {
     gdat group = is_new ? gdat{.hid = host_id(), .created = time_now()} : *group_local(gid);
     gdat_fromlist(group, options);
     const std::string_view news_name = utf8_cut(group_option(options, "usenet"), form_text_max);
-    const std::string title = group_info_clean(utf8_cut(group_option(options, "title"), form_text_max));
+    const std::string title = group_info_clean(str_trim(utf8_cut(group_option(options, "title"), form_text_max)));
 
     std::string refusal = is_new && group_isworldwide(group) ? refusal_by_master() : "";
     if (refusal.empty()) refusal = refusal_of_names(gid, title, news_name, group_isnntp(group));

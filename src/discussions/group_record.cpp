@@ -28,7 +28,6 @@ constexpr number_field number_fields[] = {
 constexpr size_t flags_at = 36, created_at = 68, last_post_at = 76, reserved_at = 84, title_at = 212;
 
 constexpr int default_days = 10, chat_room_days = 1;
-constexpr size_t title_max_chars = 80;
 
 constexpr group_info_row g_info[] = {
     {"name", false},
@@ -232,5 +231,5 @@ std::string group_info_clean(std::string_view text) {
 }
 
 bool group_title_valid(std::string_view title) {
-    return title.size() <= title_max_chars && user_field_isvalid(title, "\\\"'<>;");
+    return title.size() <= group_title_max && user_field_isvalid(title, "\\\"'<>;");
 }

@@ -44,7 +44,8 @@ struct group_flags {
 };
 
 constexpr size_t gdat_size = 312;
-constexpr size_t gdat_title_max = 99;
+constexpr size_t gdat_title_max = 99;   // bytes, for both parts together
+constexpr size_t group_title_max = 80;  // for the plain title
 
 struct gdat {
     int32_t hid = 0, gid = 0;           // the server that owns it, and its id there, which is never used again

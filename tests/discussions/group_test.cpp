@@ -95,10 +95,17 @@ TEST_F(Groups, ARefusedFormSpendsNoId) {
         int gid;
         const char* error;
     } cases[] = {
-        {"x", {}, new_group, "Invalid group title"},
-        {std::string(81, 'x'), {}, new_group, "Invalid group title"},
-        {"a;b", {}, new_group, "Invalid group title"},
-        {"", {}, new_group, "Missing data, title required"},
+        {"x", {}, new_group, "A name needs at least two letters."},
+        {std::string(81, 'x'),
+         {},
+         new_group,
+         "That name is too long. 80 letters fit, or 40 of alphabets such as Greek or Russian."},
+        {std::string(80, 'x'),
+         {{"usenet", "comp.lang.verbose.talk"}},
+         new_group,
+         "The name and the news name are too long together. Please shorten one of them."},
+        {"a<b", {}, new_group, "A name cannot hold quotation marks, apostrophes, semicolons, backslashes, < or >."},
+        {" \t ", {}, new_group, "Missing data, title required"},
         {"General", {}, new_group, "Sorry, that group name already exists"},
         {"General", {}, 2, "Sorry, that group name already exists"},
         {"Second", {{"usenet", "Comp.Misc"}, {"isnntp", "on"}}, 2, "Sorry, that NNTP news group name already exists"},
