@@ -36,6 +36,14 @@ namespace {
 // The setting users_can_edit_own_posts.
 constexpr int edit_unless_moderated = 1, edit_everywhere = 2;
 
+// He may read, and would write if he joined: a group that is restricted to a user group wants that.
+bool may_join_to_post(int gid, int hid, int uid) {
+    const gdat* group = group_local(gid);
+    return group && uid > 0 && hid == host_id() && group->flags.has(group_flag::defaultpost) &&
+           !member_joined(gid, hid, uid) && !user_prevent_posting2(hid, uid) && member_can_read(gid, hid, uid) &&
+           !member_can_post(gid, hid, uid);
+}
+
 struct right_variable {
     const char* name;
     const char* value;
@@ -43,13 +51,10 @@ struct right_variable {
 };
 
 constexpr right_variable right_variables[] = {
-    {"can_mod", "true", member_can_mod},
-    {"can_moderate", "true", member_can_moderate},
-    {"can_add", "true", member_can_add},
-    {"can_read", "true", member_can_read},
-    {"can_post", "true", member_can_post},
-    {"member_send_im", "checked", member_send_im},
-    {"member_send_email", "checked", member_sendmail},
+    {"can_mod", "true", member_can_mod},           {"can_moderate", "true", member_can_moderate},
+    {"can_add", "true", member_can_add},           {"can_read", "true", member_can_read},
+    {"can_post", "true", member_can_post},         {"can_join", "true", may_join_to_post},
+    {"member_send_im", "checked", member_send_im}, {"member_send_email", "checked", member_sendmail},
 };
 
 // From one star on, in steps of a half.

@@ -32,7 +32,7 @@ bool cmd_can_edit_article(int gid, int n);
 
 std::optional<member_struct> cmd_group_administrator(int gid);  // the first member who may change it
 
-// can_mod, can_moderate, can_add, can_read, can_post, member_send_im and member_send_email.
+// can_mod, can_moderate, can_add, can_read, can_post, can_join, member_send_im and member_send_email.
 void member_settings(int gid, bool all_rights = false);
 
 // ---- Names and links

@@ -238,6 +238,8 @@ void save_rows(chan& c) {
         [&c, saving] {
             if (!saving->all_saved) return outcome_answer(outcome_not_saved());
             if (cur.is_zelvik_client) return cmd_ok_lang(true, "OK");
+            const int hid = str_to_int(form_findi("c_hid", 0)), gid = str_to_int(form_findi("c_gid", 0));
+            if (cmd_go_back("", cmd_group_ref(hid, gid))) return;  // from the group's own page
             tpl_set("notice", lang_get("Your subscriptions have been saved"));
             cmd_show_subscribed_groups(c);
         });

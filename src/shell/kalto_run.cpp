@@ -33,6 +33,7 @@
 #include "discussions/item_fts.h"
 #include "discussions/item_index.h"
 #include "discussions/member.h"
+#include "discussions/member_rights.h"
 #include "discussions/robot.h"
 #include "federation/hosts_rebuild.h"
 #include "federation/master.h"
@@ -131,7 +132,7 @@ void every_10_seconds() {
     if (kalto_every_10()) kalto_tollmere_ini_changed();
     fts_doswitch();
     fts_writer_check();
-    online_trim();
+    online_trim(member_can_read);
     pop_open();
     lib_spawn_kill_zombies();
     hosts_check_reload();

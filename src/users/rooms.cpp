@@ -130,7 +130,7 @@ std::vector<room_member> members_who(Test test) {
     std::vector<room_member> found;
     for (const auto& [gid, room] : rooms)
         for (const online_entry& member : room.members)
-            if (test(member)) found.push_back({gid, {member.hid, member.uid}});
+            if (test(gid, member)) found.push_back({gid, {member.hid, member.uid}});
     return found;
 }
 
@@ -179,13 +179,14 @@ void online_leave_everywhere(int hid, int uid) {
     for (auto his = others.begin() - departures.begin(); his > 0; his--) write_next_transcript();
 }
 
-void online_trim() {
+void online_trim(bool (*may_enter)(int gid, int hid, int uid)) {
     const time_t heard_since = time_now() - ini_get_time(setting::chat_timeout);
-    const auto silent = [&](const online_entry& member) {
-        return !member.push_chan && member.last_heard < heard_since;
+    const auto must_leave = [&](int gid, const online_entry& member) {
+        const bool is_silent = !member.push_chan && member.last_heard < heard_since;
+        return is_silent || (may_enter && !may_enter(gid, member.hid, member.uid));
     };
-    for (const auto& [gid, id] : members_who(silent)) {
-        imsg("Silent user leaving group %d %d\n", id.hid, id.uid);
+    for (const auto& [gid, id] : members_who(must_leave)) {
+        imsg("Silent or shut out user leaving group %d %d\n", id.hid, id.uid);
         depart(gid, id, {});
     }
 }

@@ -198,6 +198,28 @@ class ThreePeople(GroupPages):
         bob.follow("Save")
         bob.see("No groups yet")
 
+    def test_members_of_a_user_group_write_after_one_click(self):
+        ann, bob = self.user("ann"), self.user("bob")
+        team = {"ugid": 0, "ugroup_name": "Team", "c_i_1": 1, "c_hid_1": 1, "c_uid_1": 2, "c_receive_1": "on"}
+        self.server.post(cmd="cmd_ugroup_save", tok=ann.token(), **team)
+        for command, title in {"r_newgroup": "Plans", "r_newchat": "Corner"}.items():
+            self.server.post(cmd=command, tok=ann.token(), title=title, defaultpost="on", is_ugroup=1, ugroup="1 (Team)")
+
+        self.open(bob, "Plans")
+        bob.shot("join")
+        bob.follow("Subscribe and write")
+        bob.see("New article")
+        self.open(bob, "Corner")
+        bob.shot("join-room")
+        bob.follow("Subscribe and write")
+        bob.fill({"Your message": "Here I am"})
+
+    def open(self, person, name):
+        person.go("Rooms" if name == "Corner" else "Groups")
+        person.follow("Find rooms" if name == "Corner" else "Find groups")
+        person.follow("Search")
+        person.follow(name)
+
 
 if __name__ == "__main__":
     main()

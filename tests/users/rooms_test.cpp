@@ -45,7 +45,7 @@ TEST_F(Rooms, AFullRoomAdmitsOnlyItsMembers) {
     EXPECT_TRUE(online_start(room).empty() && online_start(room + 1).empty());
 }
 
-TEST_F(Rooms, OnlyThoseWhoPollAreRemovedForSilence) {
+TEST_F(Rooms, OnlyThoseWhoPollAreRemovedForSilenceAndAllWhoMayNotBeThere) {
     enter(1, &first_chan), enter(2), enter(3), enter(2, nullptr, room + 1);
     set_clock(time_now() + 20);
     online_trim();
@@ -56,6 +56,9 @@ TEST_F(Rooms, OnlyThoseWhoPollAreRemovedForSilence) {
     online_trim();
     EXPECT_TRUE(online_start(room + 1).empty());
     EXPECT_EQ(online_start(room), (std::vector<member_id>{{1, 3}, {1, 1}}));
+
+    online_trim([](int, int, int uid) { return uid != 1; });
+    EXPECT_EQ(online_start(room), (std::vector<member_id>{{1, 3}})) << "he may no longer be there";
 }
 
 TEST_F(Rooms, IdlingAndIgnoringLastAsLongAsTheVisit) {
