@@ -45,8 +45,7 @@ constinit std::array<void (*)(chan&), 3> login_parts{};  // by login_place
 void forget_this_browser(const chan& c) {
     const std::string key = cookie_find(&c, key_cookie);
     if (key.empty()) return;
-    if (const Uinf* user = uinfo_find_name(host_id(), user_login_name(cmd_remembered_name(c))))
-        remembered_login_forget(user->uid, key);
+    if (const Uinf* user = user_find_login(cmd_remembered_name(c))) remembered_login_forget(user->uid, key);
     cmd_drop_cookie(key_cookie);
 }
 
@@ -202,7 +201,7 @@ bool cmd_check_cookie_login(chan& c) {
     if (iseither(form_find("cmd"), "cmd_logout")) forget_this_browser(c);
     const std::string name = cmd_remembered_name(c), key = cookie_find(&c, key_cookie);
     if (name.empty() || key.empty() || !is_front_page(c)) return false;
-    Uinf* user = uinfo_find_name(host_id(), user_login_name(name));
+    Uinf* user = user_find_login(name);
     const std::optional<std::string> password = user ? remembered_login_password(user->uid, key) : std::nullopt;
     if (!password) {
         cmd_drop_cookie(key_cookie);

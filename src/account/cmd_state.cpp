@@ -95,8 +95,8 @@ void cmd_set_status_message(chan& c) {
 }
 
 void cmd_get_state(chan&) {
-    const Uinf* user = form_def("uid") ? uinfo_find(host_id(), form_find_int("uid"))
-                                       : uinfo_find_name(host_id(), user_login_name(form_find("user")));
+    const Uinf* user =
+        form_def("uid") ? uinfo_find(host_id(), form_find_int("uid")) : user_find_login(form_find("user"));
     outcome_answer(user ? user_result{true, user_state_string(user_state_get(user->hid, user->uid))}
                         : outcome_no_such_user());
 }

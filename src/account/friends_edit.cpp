@@ -71,8 +71,7 @@ std::optional<friend_entry> find_contact(const contact_fields& fields) {
         return friend_temp_create2(hid, uid, display.empty() ? cmd_full_username(hid, uid) : display,
                                    cmd_full_username(hid, uid));
     }
-    if (const Uinf* user = uid == 0 ? uinfo_find_name(host_id(), user_login_name(typed)) : nullptr)
-        return entry_of(*user);
+    if (const Uinf* user = uid == 0 ? user_find_login(typed) : nullptr) return entry_of(*user);
     const std::string address = lib_extract_email(typed);
     if (!is_contact_address(address)) return {};
     return friend_temp_create2(host_id(), outside_uid, display.empty() ? address : display, address);

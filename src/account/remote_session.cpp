@@ -177,12 +177,12 @@ void answer_about(const Uinf* user, user_text field) {
 }
 
 void cmd_remote_host_get_certificate(chan&) {
-    answer_about(uinfo_find_name(host_id(), form_find("uname")), user_text::certificate);
+    answer_about(user_find_login(form_find("uname")), user_text::certificate);
 }
 
 void cmd_remote_host_get_uname(chan&) {
     const std::string& wanted = form_find("uname_or_uid");
-    const Uinf* user = uinfo_find_name(host_id(), wanted);
+    const Uinf* user = user_find_login(wanted);
     if (!user && lib_is_number(wanted)) user = uinfo_find(host_id(), str_to_int(wanted));
     answer_about(user, user_text::user);
 }
@@ -222,7 +222,7 @@ void cmd_get_certificate(chan& c) {
     const std::string& name = form_find("user");
     if (const int hid = form_find_int("hid"); hid > 0 && hid != host_id())
         return host_wait_command(c, hid, hid, "get_certificate", "uname=" + lib_encode(name), remote_certificate_cb);
-    const Uinf* user = uinfo_find_name(host_id(), name);
+    const Uinf* user = user_find_login(name);
     if (!user || !user_can_communicate_with(cmd_cur_uid(), user->uid)) return cmd_ok_lang(false, "No such user");
     show_certificate(uinfo_gets(user, user_text::certificate));
 }

@@ -137,7 +137,7 @@ bool was_just_mailed(int uid) {
 
 // The answer does not tell whether there is such an account, nor whether it has had its mail already.
 user_result mail_password(const std::string& typed_name) {
-    if (const Uinf* user = uinfo_find_name(host_id(), user_login_name(typed_name));
+    if (const Uinf* user = user_find_login(typed_name);
         user && has_password_to_mail(*user) && !was_just_mailed(user->uid)) {
         if (!send_password(*user, user_get_pass(*user), false)) return outcome_not_mailed();
         password_mailed_at[user->uid] = time_now();

@@ -11,6 +11,7 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "users/online.h"
+#include "users/user_login.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/cmd.h"
@@ -23,7 +24,7 @@ constexpr size_t found_fields = 5, newer_found_fields = 7;
 struct running_search {
     user_search search;
     user_walk walk;
-    const Uinf* named = nullptr;  // has the text for his user name: he is found first, so that no limit loses him
+    const Uinf* named = nullptr;  // logs in with the text: he is found first, so that no limit loses him
 };
 
 size_t max_found() {
@@ -44,14 +45,14 @@ bool matches(std::string_view text, std::initializer_list<std::string_view> fiel
            });
 }
 
-void consider(user_search& search, const Uinf& user) {
-    if (search.cut ||
-        !matches(search.text, {uinfo_user(user), uinfo_display(user), uinfo_name(user), uinfo_email(user)}) ||
+void consider(user_search& search, const Uinf& user, bool has_that_login_name = false) {
+    const std::string_view text = has_that_login_name ? std::string_view() : search.text;
+    if (search.cut || !matches(text, {uinfo_user(user), uinfo_display(user), uinfo_name(user), uinfo_email(user)}) ||
         !may_find(search, user))
         return;
     // Only now, as it may take a look into his list of friends: is the text among what the searcher may see?
     found_user found = user_search_result(search, user);
-    if (!matches(search.text, {found.user, uinfo_display(user), found.name, found.email})) return;
+    if (!matches(text, {found.user, uinfo_display(user), found.name, found.email})) return;
     search.cut = search.found.size() >= max_found();
     if (!search.cut) search.found.push_back(std::move(found));
 }
@@ -72,8 +73,8 @@ running_search search_begin(user_search search) {
     running_search running{.search = std::move(search), .walk = {}};
     running.search.found.clear();
     running.search.cut = false;
-    running.named = uinfo_find_name(host_id(), running.search.text);
-    if (running.named) consider(running.search, *running.named);
+    running.named = user_find_login(running.search.text);
+    if (running.named) consider(running.search, *running.named, true);
     return running;
 }
 

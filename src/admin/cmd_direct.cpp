@@ -1,6 +1,9 @@
 #include "admin/cmd_direct.h"
 
 #include <array>
+#include <memory>
+#include <optional>
+#include <utility>
 
 #include "admin/cmd_manager.h"
 #include "admin/ini_writer.h"
@@ -23,6 +26,7 @@
 #include "users/online.h"
 #include "users/user_create.h"
 #include "users/user_import.h"
+#include "users/user_login.h"
 #include "users/user_table.h"
 #include "web/cmd.h"
 #include "web/lang_date.h"
@@ -59,7 +63,7 @@ bool answer(bool success, const std::string& text) {
 
 // Null when he does not exist; that has been answered then.
 Uinf* find_local_user(const std::string& name) {
-    Uinf* user = uinfo_find_name(host_id(), name);
+    Uinf* user = user_find_login(name);
     if (!user) cmd_okf(false, "No such user \"%s\"", name.c_str());
     return user;
 }
@@ -109,15 +113,18 @@ bool repair_messages(const direct_command& command) {
     return answer(true, str_format("Repaired message summary file for user \"%s\" (%d)\n", name, user->uid));
 }
 
-bool add_users_file(const direct_command& command) {
-    const user_import done = user_add_do(command.rest, false);
-    return answer(done.ok, done.ok ? str_format("Added %d users", done.added) : done.reason);
+void confirm(const std::string& shown) {
+    hprintf("+OK Successfully did command [%s]\n", shown.c_str());
 }
 
-bool set_users_file(const direct_command& command) {
-    const user_import done = user_add_do(command.rest, true);
-    return answer(done.ok,
-                  done.ok ? str_format("Modified %d users. Added %d users", done.modified, done.added) : done.reason);
+bool import_users(const std::string& file, bool update) {
+    cmd_import_users(file, update, [update, file](const user_import& done) {
+        const std::string counts = update ? str_format("Modified %d users. Added %d users", done.modified, done.added)
+                                          : str_format("Added %d users", done.added);
+        if (answer(done.ok, done.ok ? counts : done.reason))
+            confirm((update ? "cmd_set_users_file_" : "cmd_add_users_file_") + file);
+    });
+    return !cmd_get_hbuf().starts_with("-ERROR ");
 }
 
 bool set_ini(const direct_command& command) {
@@ -143,7 +150,7 @@ size_t end_of_user_name(const std::string& text) {
     if (const size_t quote = text.find("\"-"); text.starts_with('"') && quote != text.npos) return quote + 1;
     const size_t first = text.find('-');
     for (size_t end = text.rfind('-'); end != first; end = text.rfind('-', end - 1))
-        if (uinfo_find_name(host_id(), text.substr(0, end))) return end;
+        if (user_find_login(text.substr(0, end))) return end;
     return first;
 }
 
@@ -196,8 +203,8 @@ constexpr built_in built_ins[] = {
     {"uptime", uptime},
     {"cmd_get_uid_", get_uid},
     {"cmd_repair_msg_", repair_messages},
-    {"cmd_add_users_file_", add_users_file},
-    {"cmd_set_users_file_", set_users_file},
+    {"cmd_add_users_file_", [](const direct_command& command) { return import_users(command.rest, false); }, false},
+    {"cmd_set_users_file_", [](const direct_command& command) { return import_users(command.rest, true); }, false},
     {set_ini_prefix, set_ini},
     {set_user_prefix, set_user},
     {"send_message", send_test_message},
@@ -206,6 +213,24 @@ constexpr built_in built_ins[] = {
     {"crash", [](const direct_command&) { return answer_and_fail("Crashing now...", lib_crash); }},
     {"crash2", [](const direct_command&) { return answer_and_fail("Crashing now...", lib_crash2); }},
 };
+
+// Of a command whose work goes on: what it has said so far.
+std::optional<std::string> unfinished_reply;
+
+void begin_request() {
+    cmd_request_reset();
+    cur.is_admin_cmd = true;
+    cur.is_zelvik_client = true;  // so that reports come as text
+}
+
+void finish(const std::function<void()>& answer) {
+    begin_request();
+    hprint(*std::exchange(unfinished_reply, std::nullopt));
+    answer();
+    cmd_do_send();
+    cmd_request_done();
+    mem_remove(file_root(control_file::command));
+}
 
 std::string_view from_command_word(std::string_view line) {
     return str_trim_left(line, " ()");
@@ -216,7 +241,7 @@ bool run_command(std::string_view line, direct_command& command, const std::stri
         if (row.name.ends_with('_') ? !command.word.starts_with(row.name) : command.word != row.name) continue;
         command.rest = from_command_word(line).substr(row.name.size());
         const bool success = row.run(command);
-        if (success && row.confirmed) hprintf("+OK Successfully did command [%s]\n", shown.c_str());
+        if (success && row.confirmed) confirm(shown);
         return success;
     }
     for (const manager_cmd& row : manager_cmds()) {
@@ -241,14 +266,33 @@ bool cmd_do(std::string_view line) {
         return false;
     }
 
-    cmd_request_reset();
-    cur.is_admin_cmd = true;
-    cur.is_zelvik_client = true;  // so that reports come as text
+    begin_request();
     const bool success = run_command(line, command, shown);
+    if (unfinished_reply) {
+        unfinished_reply = cmd_get_hbuf();
+        cmd_request_done();
+        return true;
+    }
     if (success) pmsg("Successfully did command [%s]\n", shown.c_str());
     cmd_do_send();
     cmd_request_done();
     return success;
+}
+
+bool cmd_is_unfinished() {
+    return unfinished_reply.has_value();
+}
+
+void cmd_manage_in_turns(const turn_work& work, const std::function<void()>& answer) {
+    if (cur.chan) return cmd_change_in_turns(*cur.chan, work, answer);
+    const auto is_done = std::make_shared<bool>(false);
+    turns_begin([work, answer, is_done](const turn& now) {
+        if (work(now)) return true;
+        *is_done = true;
+        cmd_is_unfinished() ? finish(answer) : answer();
+        return false;
+    });
+    if (!*is_done) unfinished_reply = "";
 }
 
 std::string cmd_set_user_line(const std::string& name, const std::string& password) {

@@ -6,6 +6,7 @@
 #include <memory>
 #include <utility>
 
+#include "admin/cmd_direct.h"
 #include "admin/cmd_reports.h"
 #include "admin/ini_writer.h"
 #include "base/emsg.h"
@@ -127,15 +128,17 @@ void cmd_fts_index_all() {
 }
 
 void cmd_add_users_txt() {
-    const user_import done = user_add_do("", false);
-    if (!done.ok) return cmd_ok(false, cmd_echo(done.reason));
-    cmd_okf(true, "Added %d users", done.added);
+    cmd_import_users("", false, [](const user_import& done) {
+        if (!done.ok) return cmd_ok(false, cmd_echo(done.reason));
+        cmd_okf(true, "Added %d users", done.added);
+    });
 }
 
 void cmd_set_users_txt() {
-    const user_import done = user_add_do("", true);
-    if (!done.ok) return cmd_ok(false, cmd_echo(done.reason));
-    cmd_okf(true, "Added %d users, and modified %d users", done.added, done.modified);
+    cmd_import_users("", true, [](const user_import& done) {
+        if (!done.ok) return cmd_ok(false, cmd_echo(done.reason));
+        cmd_okf(true, "Added %d users, and modified %d users", done.added, done.modified);
+    });
 }
 
 void cmd_default_word_replacements() {
@@ -144,7 +147,7 @@ void cmd_default_word_replacements() {
     cmd_ok(true, cur.is_admin_cmd || cur.is_zelvik_client ? "" : "Changes Saved");  // a page must say something
 }
 
-// A line of users.dat for each user, so on a large site it takes turns. A direct command cannot wait for those.
+// A line of users.dat for each user, so on a large site it takes turns.
 void cmd_default_permissions() {
     const auto failures = std::make_shared<int>(0);
     const auto move_user = [failures](Uinf& user) {
@@ -161,9 +164,7 @@ void cmd_default_permissions() {
     const auto answer = [failures] {
         cmd_ok(*failures == 0, *failures == 0 ? "Done" : str_format("Failed to save %d users", *failures));
     };
-    if (cur.chan) return cmd_change_in_turns(*cur.chan, work, answer);
-    work(turn());
-    answer();
+    cmd_manage_in_turns(work, answer);
 }
 
 void cmd_apply_all_friends() {
@@ -311,6 +312,12 @@ const command_table commands{
 
 std::span<const manager_cmd> manager_cmds() {
     return rows;
+}
+
+void cmd_import_users(const std::string& file, bool update, const std::function<void(const user_import&)>& answer) {
+    const auto result = std::make_shared<user_import>();
+    cmd_manage_in_turns(user_add_do(file, update, [result](const user_import& done) { *result = done; }),
+                        [result, answer] { answer(*result); });
 }
 
 void config_cb_msg() {

@@ -2,8 +2,11 @@
 // them, the web requests that run them and the direct commands of cmd_direct.h.
 #pragma once
 
+#include <functional>
 #include <span>
-#include <string_view>
+#include <string>
+
+#include "users/user_import.h"
 
 enum class manager_cmd_type { action = 1, report = 2 };
 
@@ -17,6 +20,8 @@ struct manager_cmd {
 };
 
 std::span<const manager_cmd> manager_cmds();
+
+void cmd_import_users(const std::string& file, bool update, const std::function<void(const user_import&)>& answer);
 
 void config_cb_msg();   // a row callback: a row for each command, with type, cmd, name, help, param and param_name
 void cmd_print_cmds();  // the list for the console

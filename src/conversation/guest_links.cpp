@@ -11,6 +11,7 @@
 #include "users/guest.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"
+#include "users/user_login.h"
 #include "users/user_table.h"
 #include "web/chains.h"
 #include "web/form.h"
@@ -35,8 +36,7 @@ std::optional<talk_target> find_target(std::string_view target) {
         const bool available = cmd_talk_pick_user_group_member(guest, ugid, member_pick::first).has_value();
         return talk_target{true, ugid, ugroup_display(ugid), available, available ? presence_online : presence_offline};
     }
-    const Uinf* user =
-        lib_is_number(target) ? uinfo_find(host_id(), str_to_int(target)) : uinfo_find_name(host_id(), target);
+    const Uinf* user = lib_is_number(target) ? uinfo_find(host_id(), str_to_int(target)) : user_find_login(target);
     if (!user) return {};
     return talk_target{false, user->uid, uinfo_display(user),
                        user_can_accept_request_talk(guest, user->hid, user->uid, false).ok,

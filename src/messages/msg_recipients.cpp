@@ -15,6 +15,7 @@
 #include "messages/umsg_forward.h"
 #include "user_groups/ugroup_rights.h"
 #include "users/friends.h"
+#include "users/user_login.h"
 #include "users/user_table.h"
 #include "web/form.h"
 #include "web/lang.h"
@@ -70,7 +71,7 @@ const friend_entry* only_one_named(const friend_list& list, std::string_view nam
 
 // A user name, else the name of one of the sender's friends or user groups, else an address.
 umsg_recipient recipient_named(std::string_view name) {
-    if (const Uinf* user = uinfo_find_name(host_id(), name)) return {0, user->hid, user->uid, uinfo_display(user)};
+    if (const Uinf* user = user_find_login(name)) return {0, user->hid, user->uid, uinfo_display(user)};
     if (const int uid = cmd_cur_local_uid()) {
         const friend_list friends = user_friends_current(uid);
         if (const friend_entry* one = only_one_named(friends, name))

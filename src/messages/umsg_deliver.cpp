@@ -24,6 +24,7 @@
 #include "users/loggedin.h"
 #include "users/online.h"
 #include "users/user_create.h"
+#include "users/user_login.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
@@ -266,7 +267,7 @@ umessage_result umessage_addf5(const umessage_parameters& request) {
         if (refusal why = check(request)) return refused(*why);
     if (request.to_uid == broadcast_store_uid) return store(request, broadcast_store_uid);
     if (request.to_uid != outside_uid) return deliver_to_user(request, request.to_uid);
-    const Uinf* named = uinfo_find_name(host_id(), request.address);
+    const Uinf* named = user_find_login(request.address);
     return named ? deliver_to_user(request, named->uid) : umsg_send_outside(request);
 }
 

@@ -14,6 +14,7 @@
 #include "core/vars.h"
 #include "messages/umsg_deliver.h"
 #include "outbox/email.h"
+#include "users/user_login.h"
 #include "users/user_table.h"
 #include "web/content_type.h"
 #include "web/lang.h"
@@ -96,7 +97,7 @@ bool kalto_im_manager(const std::string& text, bool is_error, const std::string&
     const std::string& name = ini_get(setting::manager_instant_message_to);
     pmsg("kalto_im_manager(%s,%s)\n", name.c_str(), text.c_str());
     if (equal_nocase(name, "no")) return false;
-    const Uinf* manager = name.empty() ? uinfo_find(host_id(), vars.first_uid) : uinfo_find_name(host_id(), name);
+    const Uinf* manager = name.empty() ? uinfo_find(host_id(), vars.first_uid) : user_find_login(name);
     if (!manager) return false;
     pmsg("im2");
 

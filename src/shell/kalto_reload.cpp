@@ -147,6 +147,7 @@ bool kalto_should_fast_reload() {
 
 bool kalto_receive_cmd() {
     static bool was_empty = false, was_unreadable = false;
+    if (cmd_is_unfinished()) return false;
     const std::string path = file_root(control_file::command);
     const bool is_there = lib_exists(path);
     const std::optional<std::string> text = is_there ? lib_file_read(path) : std::nullopt;
@@ -158,7 +159,7 @@ bool kalto_receive_cmd() {
 
     const std::string_view line = str_until(utf8_cut(*text, control_file::max_command), "\r\n");
     if (!line.empty()) cmd_do(line);
-    mem_remove(path);  // only now: it tells the sender that the reply is complete
+    if (!cmd_is_unfinished()) mem_remove(path);  // only now: it tells the sender that the reply is complete
     return true;
 }
 

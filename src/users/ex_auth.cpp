@@ -54,7 +54,8 @@ std::string name_outward(std::string name, std::string_view suffix) {
 }
 
 std::string name_inward(std::string name, std::string_view suffix) {
-    if (name.ends_with(suffix)) name.resize(name.size() - suffix.size());
+    const size_t kept = name.size() - std::min(name.size(), suffix.size());
+    if (equal_nocase(std::string_view(name).substr(kept), suffix)) name.resize(kept);
     std::ranges::replace(name, '@', ini_authent_uses_full_email_address() ? '-' : current.at);
     std::ranges::replace(name, '-', current.dash);
     return name;

@@ -1,5 +1,6 @@
 #include "users/pop_client.h"
 
+#include <algorithm>
 #include <deque>
 #include <optional>
 #include <string>
@@ -80,13 +81,20 @@ void send_user(chan& c) {
     queue.pop_front();
 
     const std::string &name = pop->check.name, &suffix = ini_get(setting::auth_append);
-    e_printf(c, "USER %s%s\r\n", name.c_str(), str_contains(name, suffix) ? "" : suffix.c_str());
+    e_printf(c, "USER %s%s\r\n", name.c_str(), strstri(name, suffix) ? "" : suffix.c_str());
     pop->at = step::user;
 }
 
 void send_password(chan& c) {
     e_printf(c, "PASS %s\r\n", pop->check.password.c_str());
     pop->at = step::pass;
+}
+
+// A server that names one of these reasons could not check it, or has found it right.
+bool is_wrong_password(std::string_view line) {
+    constexpr std::string_view others[] = {"-ERR [SYS/", "-ERR [IN-USE]", "-ERR [LOGIN-DELAY]"};
+    return std::ranges::none_of(
+        others, [&](std::string_view reason) { return equal_nocase(line.substr(0, reason.size()), reason); });
 }
 
 void on_bad_line(chan& c, const std::string& line) {
@@ -98,7 +106,8 @@ void on_bad_line(chan& c, const std::string& line) {
         emsg("pop user %s bad (%s)\n", pop->check.name.c_str(), line.c_str());
     } else {
         imsg("pop pass for %s bad (%s)\n", pop->check.name.c_str(), line.c_str());
-        if (chan* asker = wait_ticket_holder(pop->check.asker)) user_login_failed(*asker);
+        chan* asker = wait_ticket_holder(pop->check.asker);
+        if (asker && is_wrong_password(line)) user_login_failed(*asker);
     }
     finish(c, false, line);
 }

@@ -141,9 +141,12 @@ verdict judge(const auth_request& request) {
     if (request.kind == purpose::write_back)
         wmsg("The authentication process did not take (%s): %s\n", request.shown.c_str(),
              ex_auth_mask_reply(reply).c_str());
-    if (chan* asker = wait_ticket_holder(request.asker); asker && request.kind != purpose::lookup)
+    const std::string reason = lang_oget(reply);
+    // While a program is out of order nobody has typed a wrong password.
+    if (chan* asker = wait_ticket_holder(request.asker);
+        asker && request.kind != purpose::lookup && auth_is_programs_refusal(reason))
         user_login_failed(*asker);
-    return {false, lang_oget(reply)};
+    return {false, reason};
 }
 
 void auth_done(const auth_request& request) {

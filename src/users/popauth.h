@@ -9,8 +9,8 @@
 //     check, lookup  the user's fields, as name="value" pairs; perhaps none
 //     cookie         the user name, a blank and the password
 //
-// The text of a refusal is its reason, translated but not encoded. A refused password has been counted as a failed
-// login already.
+// The text of a refusal is its reason, translated but not encoded. A password that the other side has refused, and not
+// failed to check, has been counted as a failed login already.
 #pragma once
 
 #include <string>

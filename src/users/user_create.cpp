@@ -15,6 +15,7 @@
 #include "users/loggedin_news.h"
 #include "users/online.h"
 #include "users/pgroups.h"
+#include "users/user_login.h"
 #include "users/user_notices.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
@@ -148,8 +149,7 @@ void user_create_finish(const Uinf& user) {
 void user_add_to_all_friends_init() {
     friends_of_all.clear();
     for (const std::string& name : token_split(ini_get(setting::friends_of_all_users), white_space)) {
-        const Uinf* user =
-            name == "first_user" ? uinfo_find(host_id(), vars.first_uid) : uinfo_find_name(host_id(), name);
+        const Uinf* user = name == "first_user" ? uinfo_find(host_id(), vars.first_uid) : user_find_login(name);
         if (user && friends_of_all.size() < max_friends_of_all) friends_of_all.push_back(user->uid);
     }
     const std::string& label = ini_get(setting::append_admin_status_text);

@@ -1,6 +1,7 @@
 #include "users/user_import.h"
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -16,6 +17,7 @@
 #include "users/pgroups.h"
 #include "users/user_create.h"
 #include "users/user_fields.h"
+#include "users/user_login.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "users/users_file.h"
@@ -95,7 +97,7 @@ std::optional<std::string> set_value(Uinf& user, const named_value& given) {
         const std::optional<mydate> date = lib_date_parse(value);
         if (!date) return "The birthday \"" + value + "\" is no date";
         uinfo_seti(user, user_int::birthday, lib_mydate_to_int(*date));
-    } else if (uinfo_field_set(user, *field, name == "user" ? str_lower(value) : value) && name == "pass") {
+    } else if (uinfo_field_set(user, *field, name == "user" ? user_login_name(value) : value) && name == "pass") {
         user.pass_changed = true;
     }
     return {};
@@ -126,6 +128,9 @@ user_result create_account(const value_list& values) {
     if (user_result valid = uinfo_check_name(trial); !valid.ok) return valid;
     if (user_result valid = user_password_valid(password); !valid.ok) return valid;
 
+    // Two addresses can read alike as names of accounts. This one belongs to the other.
+    if (uinfo_find_name(host_id(), name)) return {false, "The user name \"" + name + "\" is taken"};
+
     const bool created = user_create3(name, password.empty() ? external_password : password, false, false);
     Uinf* user = created ? uinfo_find_name(host_id(), name) : nullptr;
     if (!user) return not_saved(trial);
@@ -144,7 +149,7 @@ bool import_line(std::string_view line, bool update, user_import& done) {
         done.reason = "It has no user=\"...\"";
         return false;
     }
-    const Uinf* stored = uinfo_find_name(host_id(), name->value);
+    const Uinf* stored = user_find_login(name->value);
     if (stored && !update) return true;
     const user_result result = stored ? change_account(*stored, values) : create_account(values);
     if (result.ok) ++(stored ? done.modified : done.added);
@@ -195,7 +200,7 @@ user_membership_value::user_membership_value(std::string_view name, join_functio
 
 user_result user_add_one_do(std::string_view name, std::string_view password) {
     const value_list values = {{"user", std::string(name)}, {"pass", std::string(password)}};
-    const Uinf* stored = uinfo_find_name(host_id(), name);
+    const Uinf* stored = user_find_login(name);
     const user_result result = stored ? change_account(*stored, values) : create_account(values);
     if (!result.ok) return result;
     return {true, str_format(stored ? "Changed the password of user \"%s\"" : "Created user \"%s\"",
@@ -203,7 +208,7 @@ user_result user_add_one_do(std::string_view name, std::string_view password) {
 }
 
 bool user_make_admin(std::string_view name) {
-    const Uinf* stored = uinfo_find_name(host_id(), name);
+    const Uinf* stored = user_find_login(name);
     if (!stored || uinfo_is_guest(stored)) return false;
     Uinf user = *stored;
     uinfo_setf(user, user_flag::root, true);
@@ -216,19 +221,25 @@ bool user_make_admin(std::string_view name) {
     return uinfo_save(user, true);
 }
 
-user_import user_add_do(const std::string& file, bool update) {
+turn_work user_add_do(const std::string& file, bool update, std::function<void(const user_import&)> done) {
     const std::string path = file.starts_with('/') ? file : file_root(file.empty() ? "add_users.txt" : file);
-    user_import done;
-    line_reader lines(path);
-    for (int number = 1; const auto line = lines.next(); number++) {
-        if (is_comment(*line) || import_line(*line, update, done)) continue;
-        done.reason = str_format("Stopped at line %d of %s, after adding %d and modifying %d users: %s", number,
-                                 path.c_str(), done.added, done.modified, done.reason.c_str());
-        return done;
-    }
-    done.ok = lines.is_open() && !lines.failed();
-    if (!done.ok) done.reason = "Could not read " + path;
-    return done;
+    const auto lines = std::make_shared<line_reader>(path);
+    return [=, result = user_import(), number = 0](const turn& now) mutable {
+        while (const auto line = lines->next()) {
+            number++;
+            if (!is_comment(*line) && !import_line(*line, update, result)) {
+                result.reason = str_format("Stopped at line %d of %s, after adding %d and modifying %d users: %s",
+                                           number, path.c_str(), result.added, result.modified, result.reason.c_str());
+                done(result);
+                return false;
+            }
+            if (now.is_over()) return true;
+        }
+        result.ok = lines->is_open() && !lines->failed();
+        if (!result.ok) result.reason = "Could not read " + path;
+        done(result);
+        return false;
+    };
 }
 
 int uinfo_add_bulk(const std::string& prefix, int count, int cycle, bool finish) {

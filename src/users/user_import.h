@@ -2,10 +2,12 @@
 // and by what an external authentication program says about a user.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
 #include "users/user_check.h"
+#include "web/turns.h"
 
 user_result user_add_one_do(std::string_view name, std::string_view password);  // creates him, or sets his password
 [[nodiscard]] bool user_make_admin(std::string_view name);
@@ -21,8 +23,9 @@ struct user_import {
     int added = 0, modified = 0;
     std::string reason;  // of a failure
 };
-// Adds the users of a file like add_users.txt, which "" stands for. With `update`, those who exist are changed.
-user_import user_add_do(const std::string& file, bool update);
+// Adds the users of a file like add_users.txt, which "" stands for. With `update`, those who exist are changed. The
+// last turn calls `done`.
+turn_work user_add_do(const std::string& file, bool update, std::function<void(const user_import&)> done);
 
 // Test accounts prefix0, prefix1 and so on, whose full names repeat after `cycle`. With `finish` they also get
 // friends, preferences and a directory. Gives the number made: fewer than `count` after a failure.

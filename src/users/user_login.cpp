@@ -142,6 +142,10 @@ std::string user_login_name(std::string_view typed) {
     return str_lower(ext_auth_translate_name(typed, false));
 }
 
+Uinf* user_find_login(std::string_view typed) {
+    return names_one_account(typed) ? uinfo_find_name(host_id(), user_login_name(typed)) : nullptr;
+}
+
 void user_login(std::string_view name, std::string_view password, chan& c, const login_handler& handler) {
     if (const auto full = server_full()) return handler(*full);
     if (asks_for_guest(name)) return handler(user_guest_login(name, password, c));

@@ -17,6 +17,9 @@ bool user_checked_elsewhere(maybe_user user);
 // The name of the account that belongs to a typed name: in lower case and, where passwords are checked elsewhere,
 // translated as a name that comes from there.
 std::string user_login_name(std::string_view typed);
+// The user of this server who logs in with that name; null when nobody does. For every name that a person, a file or
+// a setting gives: uinfo_find_name knows only the names of accounts.
+Uinf* user_find_login(std::string_view typed);
 
 // ---- Checks. Each calls its handler once: at once, or when the answer has come and the request is current again.
 // A name that is accepted elsewhere gets its account at the first visit.

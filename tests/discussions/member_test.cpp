@@ -334,7 +334,8 @@ TEST_F(Members, AnImportedUserJoinsHisGroupsAndADeletedOneLeavesThem) {
     autosub_load();
     write_file(dir / "import.txt", "user=\"dora\" pass=\"abcdefgh\" groups=\"1, 7-3,x,99\"\n");
     vars.last_uid = carl;
-    const user_import done = user_add_do(dir / "import.txt", false);
+    user_import done;
+    user_add_do(dir / "import.txt", false, [&](const user_import& result) { done = result; })(turn());
     ASSERT_TRUE(done.ok) << done.reason;
     const int dora = uinfo_find_name(1, "dora")->uid;
     EXPECT_EQ(sub_get(dora), (subs{{1, open_gid}, {1, private_gid}, {2, 8}, {.hid = 1, .gid = 2, .auto_open = true}}));

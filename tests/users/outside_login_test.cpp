@@ -149,6 +149,25 @@ TEST_F(ExternalProgram, ItIsAskedAboutTheVeryAccountThatIsEntered) {
     EXPECT_EQ(server.read("asked"), "check Ann_mail pondfox 127.0.0.1\ncheck ann_mail pondfox 127.0.0.1\n");
 }
 
+// Whoever names him, by hand or in a file or setting, may write what he himself types.
+TEST_F(ExternalProgram, ALoginNameMeansTheAccountThatItEnters) {
+    server.set("auth_append @x.example\nfriends_of_all_users boss@x.example\n");
+    ASSERT_TRUE(server.start());
+    server.write("add_users.txt", "user=\"boss@x.example\" display=\"The Boss\"\n");
+    EXPECT_TRUE(contains(server.command("cmd_add_users_txt"), "Added 1 "));
+    EXPECT_TRUE(contains(server.command("cmd_set_users_txt"), "Added 0 users, and modified 1 "));
+    ASSERT_TRUE(server.reload());
+
+    test_user boss(server, "Boss@x.example"), ann(server, "ann");
+    boss.password = ann.password = "pondfox";
+    ASSERT_TRUE(boss.login() && ann.login());
+    EXPECT_EQ(boss.uid, 1);
+    EXPECT_TRUE(contains(ann.send("cmd_friends").body, "The Boss"));
+    ann.send("u_send_message", {{"to", "boss@X.example"}, {"message", "Good morning"}});
+    EXPECT_TRUE(contains(boss.get("cmd=read_old_messages").body, "Good morning"));
+    EXPECT_TRUE(contains(ann.send("r_search_user", {{"search_text", "boss@x.example"}}).body, "The Boss"));
+}
+
 // After a restart the old password is not known here.
 TEST_F(ExternalProgram, APasswordThatAnAdministratorSetsEndsTheSession) {
     server.set("external_authent_write_password true\n");
@@ -238,8 +257,11 @@ TEST_F(ExternalProgram, NoFaultOfItLetsAnybodyInOrKeepsTheNextOneOut) {
 
     server.set("authent_process /no/such/program\n");
     ASSERT_TRUE(server.reload());
-    EXPECT_TRUE(contains(login("ann", "pondfox"), "-ERR External process failed"));
+    for (int n = 0; n < 10; n++) EXPECT_TRUE(contains(login("ann", "pondfox"), "-ERR External process failed"));
     EXPECT_TRUE(server.wait_for("log/info.log", "Error on exec /no/such/program"));
+    SetUp();
+    ASSERT_TRUE(server.reload());
+    EXPECT_EQ(login("ann", "pondfox"), "in");
     expect_clean_logs();
 }
 
@@ -318,11 +340,13 @@ TEST_F(Pop3, ItIsAskedOnceForEachNewPassword) {
         EXPECT_EQ(outcome(browser), "in");
     }
 
-    for (int n = 0; n < 9; n++) {
+    const auto be_refused = [&](const char* reason) {
         browser.send(login_request("ANN", "guess"));
-        serve({"+OK hi", "+OK", "-ERR wrong"});
-        outcome(browser);
-    }
+        serve({"+OK hi", "+OK", reason});
+        return outcome(browser);
+    };
+    for (int n = 0; n < 10; n++) EXPECT_TRUE(contains(be_refused("-ERR [SYS/TEMP] later"), "later"));
+    for (int n = 0; n < 9; n++) EXPECT_TRUE(contains(be_refused("-ERR wrong"), "wrong"));
     EXPECT_TRUE(contains(login("ann", "pondfox"), "Too many recent failed logins"));
     expect_clean_logs();
 }
