@@ -41,7 +41,7 @@ struct directive {
     bool plus = false;  // only floating-point numbers heed it
     bool zeros = false;
     bool dot = false;
-    int longs = 0;
+    int bytes = sizeof(int);  // of an integer
     long width = 0;
     long precision = 0;
 };
@@ -60,7 +60,11 @@ directive read_directive(const char*& fmt, arguments& args) {
         case '-': d.left = true; break;
         case '+': d.plus = true; break;
         case '.': d.dot = true; break;
-        case 'l': d.longs++; break;
+        case 'l': d.bytes = d.bytes == sizeof(int) ? sizeof(long) : sizeof(long long); break;
+        case 'h': d.bytes = d.bytes == sizeof(int) ? sizeof(short) : sizeof(char); break;
+        case 'z':
+        case 't': d.bytes = sizeof(size_t); break;
+        case 'j': d.bytes = sizeof(intmax_t); break;
         case '*': number = std::clamp<long>(va_arg(args.list, int), 0, widest); break;
         default:
             if (*fmt < '0' || *fmt > '9') return d;
@@ -70,14 +74,19 @@ directive read_directive(const char*& fmt, arguments& args) {
     }
 }
 
+// One that is smaller than an int was passed as an int.
 long long next_signed(arguments& args, const directive& d) {
-    if (d.longs == 0) return va_arg(args.list, int);
-    return d.longs == 1 ? va_arg(args.list, long) : va_arg(args.list, long long);
+    if (d.bytes > int{sizeof(int)}) return va_arg(args.list, long long);
+    const int value = va_arg(args.list, int);
+    return d.bytes == sizeof(short) ? short(value) : d.bytes == sizeof(char) ? static_cast<signed char>(value) : value;
 }
 
 unsigned long long next_unsigned(arguments& args, const directive& d) {
-    if (d.longs == 0) return va_arg(args.list, unsigned);
-    return d.longs == 1 ? va_arg(args.list, unsigned long) : va_arg(args.list, unsigned long long);
+    if (d.bytes > int{sizeof(int)}) return va_arg(args.list, unsigned long long);
+    const unsigned value = va_arg(args.list, unsigned);
+    return d.bytes == sizeof(short)  ? static_cast<unsigned short>(value)
+           : d.bytes == sizeof(char) ? static_cast<unsigned char>(value)
+                                     : value;
 }
 
 struct number {
@@ -145,7 +154,8 @@ const char* convert(output& out, const char* percent, arguments& args) {
     case 'c': out.put(char(va_arg(args.list, int))); break;
     case 's': fmtstr(out, d, va_arg(args.list, const char*)); break;
     case 'd':
-    case 'D': fmtsigned(out, d, next_signed(args, d)); break;
+    case 'D':
+    case 'i': fmtsigned(out, d, next_signed(args, d)); break;
     case 'u':
     case 'U': fmtnum(out, d, {next_unsigned(args, d)}); break;
     case 'o':

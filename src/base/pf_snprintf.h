@@ -1,15 +1,16 @@
 // pf_snprintf.h: the printf engine behind every formatted text of the three programs. It keeps no state and
 // allocates nothing. Most callers want str_format or nsprintf (safe.h).
 //
-//   %d %u %o %x %X   with "-", "0", a width or "*"; "l" and "ll" read a long and a long long. The sign is not counted
-//                    in a width filled with blanks, and a precision is ignored.
+//   %d %i %u %o %x %X  with "-", "0", a width or "*", and the sizes of C (hh h l ll z j t). The sign is not counted in
+//   a
+//                    width filled with blanks, and a precision is ignored.
 //   %p               a pointer as a bare hexadecimal number
 //   %c               one character; no width
 //   %s               a null pointer is "<NULL>". The fill counts against the precision: "%-25.25s" is what one
 //                    expects, "%10.3s" is not. "%.*s" reads no more than it prints, so it serves a string_view.
 //   %e %f %g         as the platform formats them
 //
-// Anything else (%i, %zu, %hd, %#x, %n) prints "???????" and consumes no argument.
+// Anything else (%#x, %n) prints "???????" and consumes no argument.
 #pragma once
 
 #include <cstdarg>

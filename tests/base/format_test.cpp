@@ -44,6 +44,8 @@ TEST(Format, NumbersFollowTheEnginesOwnRulesOfWidthAndSign) {
         {str_format("%*d|%*d|", 3, 1, -3, 1), "  1|1|"},
         {str_format("%d %ld %d", INT_MIN, LONG_MIN, 1), "-2147483648 -9223372036854775808 1"},
         {str_format("%llu %llo", ULLONG_MAX, ULLONG_MAX), "18446744073709551615 1777777777777777777777"},
+        {str_format("%zu %jd %td %hd %hhu %i", SIZE_MAX, INTMAX_MIN, ptrdiff_t{-5}, short{-2}, 200, 7),
+         "18446744073709551615 -9223372036854775808 -5 -2 200 7"},
         {str_format("%p", reinterpret_cast<void*>(0x7F0012345678)), "7f0012345678"},
         {str_format("%1.4f|%+08.1f|%-6g|%.*f|%llf", 0.5, 2.25, 1.5, 1, 3.0, 1.0),
          "0.5000|+00002.2|1.5   |3.0|1.000000"},
@@ -64,8 +66,7 @@ TEST(Format, TextsCountTheirFillAgainstThePrecision) {
 
 TEST(Format, WhatItDoesNotKnowIsMarkedAndConsumesNothing) {
     expect_all({
-        {str_format("%i %d", 7), "??????? 7"},
-        {str_format("%#x %zu %n %\xE9."), "???????x ???????u ??????? ???????."},
+        {str_format("%#x %n %\xE9."), "???????x ??????? ???????."},
         {str_format("50%"), "50**end of format**"},
         {str_format("a%-5l"), "a**end of format**"},
     });
