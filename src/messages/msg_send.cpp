@@ -18,8 +18,10 @@
 #include "messages/msg_form.h"
 #include "messages/msg_recipients.h"
 #include "user_groups/ugroup_rights.h"
+#include "users/friends.h"
 #include "users/online.h"
 #include "users/user_prefs.h"
+#include "users/user_table.h"
 #include "web/chains.h"
 #include "web/cmd.h"
 #include "web/form.h"
@@ -100,6 +102,8 @@ std::vector<host_field> host_fields(const umessage_parameters& request) {
         const bool is_strangers_id = name == "fromuid" && request.from_hid != host_id();
         fields.push_back({name, is_strangers_id ? host_value(outside_uid) : host_value(value)});
     });
+    if (request.from_hid != host_id() && request.from_uid > 0)
+        fields.push_back({"member_uid", host_value(request.from_uid)});
     return fields;
 }
 
@@ -372,18 +376,34 @@ void answer_host(delivery code, std::string_view text) {
     hprintf("%d %s\r\n", int(code), str_replace(str_trim(text), "\n", "; ").c_str());
 }
 
-// The sender's server is the one that cmd_host has checked, whatever "fromhid" says.
+// Whether a user group of the asking server brings it to one who has that group.
+bool comes_through_his_group(const umessage_parameters& request, int group_hid) {
+    const auto listed = cmd_parse_msg_recipients(request.real_to_hid, request.real_to_uid, request.real_to_group, "");
+    return listed && !request.is_ugroup && std::ranges::any_of(*listed, [&](const umsg_recipient& each) {
+               return each.group > 0 && each.hid == group_hid && user_ugroup_find(request.to_uid, group_hid, each.uid);
+           });
+}
+
+// The sender's server is the one that cmd_host has checked, whatever "fromhid" says. Only a user group's may say that a
+// member of yet another server has written.
 umessage_parameters request_from_host() {
     umessage_parameters request;
     each_host_field(request, [](std::string_view name, auto& value) { read_host_field(name, value); });
     cmd_tidy_message_parameters(request);
+    const int member_hid = request.from_hid, member_uid = form_find_int("member_uid");
     request.from_hid = form_find_int("host_id");
     request.remote = true;
+    const bool exists =
+        member_hid == host_id() ? uinfo_find(member_hid, member_uid) != nullptr : hosts_exists(member_hid);
+    if (member_uid > 0 && exists && comes_through_his_group(request, request.from_hid)) {
+        request.from_hid = member_hid;
+        request.from_uid = member_uid;
+    }
     return request;
 }
 
 std::string host_request_check(const umessage_parameters& request, const umsg_recipient& to) {
-    if (request.from_hid == host_id()) return lang_stringf("Wrong host-id %d", request.from_hid);
+    if (form_find_int("host_id") == host_id()) return lang_stringf("Wrong host-id %d", host_id());
     const auto listed = cmd_parse_msg_recipients(request.real_to_hid, request.real_to_uid, request.real_to_group, "");
     if (!listed || listed->empty()) return lang_get("Invalid real recipient list");
     if (to.group > 0) return ugroup_send_check(to.uid, request.from_hid, request.from_uid);

@@ -60,4 +60,40 @@ TEST(UserGroupAcrossServers, ItsMemberJoinsReceivesWritesAndLosesIt) {
     EXPECT_TRUE(bobs_list_becomes(""));
 }
 
+TEST(UserGroupAcrossServers, AMemberOfAThirdServerIsTheSender) {
+    test_network servers(2);
+    ASSERT_TRUE(servers.start());
+    test_user ann(servers[1], "ann", desktop_client), bob(servers[2], "bob", desktop_client), root(servers[3], "root"),
+        cid(servers[3], "cid");
+    ASSERT_TRUE(ann.join() && bob.join() && root.join() && cid.join());
+    bob.send("cmd_ugroup_save",
+             {{"ugroup_name", "Sales"}, {"mv_1", "1:1:011110100:Ann"}, {"mv_2", "3:2:001110100:Cid"}});
+    ASSERT_TRUE(servers[1].wait_for("users/u0/1/ugroups.dat", "|Sales"));
+    cid.send("u_send_message", {{"to_hid", "2"},
+                                {"to_uid", "1"},
+                                {"to_group", "1"},
+                                {"to_display", "Sales"},
+                                {"message", "Who has the figures?"}});
+    const auto sender_of = [&](const char* mid) {
+        EXPECT_TRUE(eventually([&] { return contains(ann.send("show_msg", {{"mid", mid}}).body, "success"); }));
+        return match_of(ann.last.body, "msg_from ([^\r]*)");
+    };
+    EXPECT_EQ(sender_of("1"), "3:2:cid:Cid");
+
+    // Server 2 can say so only of its groups.
+    ann.post({{"cmd", "host_cmd"},
+              {"host_cmd", "send_message"},
+              {"host_id", "2"},
+              {"fromhid", "3"},
+              {"fromuid", "-3"},
+              {"member_uid", "2"},
+              {"touid", "1"},
+              {"from_display", "Cid"},
+              {"real_to_hid", "1"},
+              {"real_to_uid", "1"},
+              {"real_to_group", "0"},
+              {"message", "It was me"}});
+    EXPECT_EQ(sender_of("2"), "2:-3::Cid");
+}
+
 }  // namespace
