@@ -152,14 +152,16 @@ tpl_callback rows_of(const std::shared_ptr<const listed_groups>& list, bool disc
 
 enum class sub_change { saved, refused, failed };
 
-// The group's side of it. He may always leave, but join only what is there and open to him.
+// The group's side of it. He may always leave, but join only what is there and open to him. Another server's group may
+// live on though we know nothing of it, as when it is no longer world-wide.
 sub_change change_membership(const member_user& user, const sub_rec& wanted) {
     const group_choices choices{wanted.sendmail, wanted.send_im, wanted.auto_open, wanted.delete_it};
     const gdat* group = group_getrec_fast(wanted.hid, wanted.gid);
     const bool open = group && group_feature_allowed(*group, uinfo_find(host_id(), user.uid)) &&
                       !is_closed_to(wanted.hid, wanted.gid, user.uid);
     if (!open && !wanted.delete_it) return sub_change::refused;
-    const bool saved = !group || member_do_default(wanted.hid, wanted.gid, user, choices);
+    const bool is_gone = !group && (wanted.hid == host_id() || !hosts_exists(wanted.hid));
+    const bool saved = is_gone || member_do_default(wanted.hid, wanted.gid, user, choices);
     return saved ? sub_change::saved : sub_change::failed;
 }
 

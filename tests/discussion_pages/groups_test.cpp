@@ -43,7 +43,8 @@ TEST(GroupForm, KeepsTheRestrictionToAUserGroup) {
     EXPECT_HAS(site.ann.send("cmd_group_mod", {{"gid", gid}}).body, selected);
     EXPECT_EQ(site.listed(site.bob, gid), "You aren't allowed to enter that discussion");
     site.ann.send("r_newgroup", {{"gid", gid}, {"title", "Sums"}});
-    EXPECT_EQ(site.listed(site.bob, gid), "You aren't allowed to enter that discussion") << "a form without that choice";
+    EXPECT_EQ(site.listed(site.bob, gid), "You aren't allowed to enter that discussion")
+        << "a form without that choice";
 }
 
 TEST(GroupSearch, SortsFiltersAndPages) {
@@ -259,6 +260,16 @@ TEST(OtherServers, AUserFindsAWorldWideGroupAtHomeAndWritesInIt) {
     EXPECT_TRUE(eventually([&] {
         return contains(bob.send("cmd_list_groups", {{"discussions_only", "on"}}).body, ">1 new<");
     })) << bob.last.body;
+
+    // He can leave it also when his own server has ceased to list it.
+    const auto is_member = [&] { return contains(ann.send("r_members", {{"gid", "1"}}).body, "Bob"); };
+    const form_fields group{{"hid", "1"}, {"gid", "1"}};
+    bob.send("cmd_sub_set", group + form_fields{{"im", "1"}});
+    EXPECT_TRUE(eventually(is_member)) << ann.last.body;
+    ann.send("r_newgroup", {{"gid", "1"}, {"title", "Everywhere"}, {"defaultpost", "on"}});
+    ASSERT_TRUE(eventually([&] { return !contains(bob.send("r_search_group").body, link); }));
+    EXPECT_HAS(bob.send("cmd_sub_set", group + form_fields{{"del", "1"}}).body, "Change OK");
+    EXPECT_TRUE(eventually([&] { return !is_member(); })) << ann.last.body;
 }
 
 }  // namespace
