@@ -96,16 +96,16 @@ void search_here(chan& c, user_search search, const std::function<void(const use
         [running, done](bool complete) { done(complete ? &running->search : nullptr); });
 }
 
-// The master knows nothing of who may reach whom here, nor of what our users hide.
-void take_masters_answer(user_search& search, const user_search& answer) {
-    search.cut = answer.cut;
-    for (const found_user& found : answer.found) {
-        if (found.hid != host_id())
-            search.found.push_back(found);
-        else if (const Uinf* ours = uinfo_find(found.hid, found.uid))
-            consider(search, *ours);
-    }
+// The master knows nothing of who may reach whom here, of what our users hide, nor of those who are visible here only.
+// So it is asked for the others'.
+user_search with_masters_answer(user_search search, const user_search& answer) {
+    std::erase_if(search.found, [](const found_user& found) { return found.hid != host_id(); });
+    std::ranges::copy_if(answer.found, std::back_inserter(search.found),
+                         [](const found_user& found) { return found.hid != host_id(); });
     sort_found(search);
+    search.cut |= answer.cut || search.found.size() > max_found();
+    if (search.found.size() > max_found()) search.found.resize(max_found());
+    return search;
 }
 
 }  // namespace
@@ -140,9 +140,11 @@ void user_search_run(chan& c, user_search search, const std::function<void(const
                             const std::optional<user_search> everywhere =
                                 answer.ok ? user_search_parse(answer.text, false) : std::nullopt;
                             if (!everywhere) return search_here(c, search, done);
-                            user_search ours = search;
-                            take_masters_answer(ours, *everywhere);
-                            done(&ours);
+                            search_here(c, search, [done, everywhere](const user_search* ours) {
+                                if (!ours) return done(nullptr);
+                                const user_search all = with_masters_answer(*ours, *everywhere);
+                                done(&all);
+                            });
                         });
 }
 

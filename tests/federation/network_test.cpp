@@ -2,6 +2,7 @@
 #include <csignal>
 
 #include "account/answers.h"
+#include "base/lib_text.h"
 #include "base/safe.h"
 #include "support/test_network.h"
 
@@ -116,6 +117,22 @@ TEST_F(Network, WithoutTheMasterOthersAreUnknownButStillReached) {
     EXPECT_TRUE(sees(bob, ann, 5));
     EXPECT_EQ(column_of(bob.send("r_search_user", {{"search_text", ""}}), "user", 0), "2");
     EXPECT_TRUE(answers(bob.send("u_send_message", message_to(cid, "Hello")), "+Sent to online user"));
+}
+
+TEST(VisibleHereOnly, AUserIsFoundOnHisOwnServerAlone) {
+    test_network servers(1);
+    servers[2].write("user_fields.dat", str_replace(servers[2].read("user_fields.dat"), "f_local_visible_usage 0",
+                                                    "f_local_visible_usage 1"));
+    ASSERT_TRUE(servers.start());
+    test_user ann(servers[1], "ann", desktop_client), bob(servers[2], "bob", desktop_client), dan(servers[2], "dan");
+    ASSERT_TRUE(ann.join() && bob.join() && dan.join());
+    const auto finds_him = [](test_user& user) {
+        return column_of(user.send("r_search_user", {{"search_text", "dan"}}), "user", 0) == "2";
+    };
+    ASSERT_TRUE(eventually([&] { return finds_him(ann); }));
+    EXPECT_TRUE(answers(dan.send("r_setuser", {{"f_local_visible", "1"}}), "+"));
+    EXPECT_TRUE(eventually([&] { return !finds_him(ann); }));
+    EXPECT_TRUE(finds_him(bob)) << bob.last.body;
 }
 
 }  // namespace
