@@ -290,7 +290,7 @@ void save_copy(const std::string& from, const std::string& to) {
 using enum log_id;
 
 constexpr entry_point error_entry = {{error, warning, info, debug}, echoed::always, {"ERROR: "}};
-constexpr entry_point warning_entry = {{warning, info, debug}, echoed::always, {"WARNING: ", warning_chars, false}};
+constexpr entry_point warning_entry = {{warning, info, debug}, echoed::always, {"WARNING: ", warning_chars}};
 constexpr entry_point info_entry = {{info, debug}};
 constexpr entry_point debug_entry = {debug};
 constexpr entry_point status_entry = {{info, debug, stats}};

@@ -72,7 +72,7 @@ void add_random_data(const std::string& random_file) {
 
 void create_key(const std::string& key_file, const std::string& certificate_file, const std::string& random_file) {
     if (RAND_status() != 1) {
-        wmsg("Warning - insufficient random data available. Private key may not be secure\n.");
+        wmsg("Warning - insufficient random data available. Private key may not be secure.\n");
         wmsg("To create a secure private key, place some random data (1K should be sufficient) in the file %s\n",
              random_file.c_str());
         wmsg("Stop your server, delete the files %s and %s and start the server again\n", key_file.c_str(),

@@ -35,6 +35,7 @@ struct tell_entry {
 
 struct tell_queue {
     std::deque<tell_entry> entries;  // oldest first; only the first is ever sent
+    size_t bytes = 0;                // of their data
     int request_id = 0;              // of the request in flight, or 0
 
     bool changed = true;      // the file does not hold these entries; else:
@@ -44,6 +45,11 @@ struct tell_queue {
 
 std::map<int, tell_queue> queues;
 int current_request_id = 1;
+
+void add_entry(tell_queue& queue, tell_entry entry) {
+    queue.bytes += entry.data.size();
+    queue.entries.push_back(std::move(entry));
+}
 
 // The file
 
@@ -102,6 +108,7 @@ bool strike_out_first_entry(int hid, tell_queue& queue) {
 
 void remove_first_entry(int hid, tell_queue& queue) {
     const bool struck_out = strike_out_first_entry(hid, queue);
+    queue.bytes -= queue.entries.front().data.size();
     queue.entries.pop_front();
     queue.request_id = 0;
     if (!struck_out) write_whole_file(hid, queue);
@@ -122,7 +129,7 @@ tell_queue hosts_must_tell_init_host(int hid) {
         // Nobody was told that half a line was queued.
         if (entry.command.empty() || !lines.line_complete()) continue;
         if (entry.queued >= hosts_must_tell_expire_time())
-            queue.entries.push_back(std::move(entry));
+            add_entry(queue, std::move(entry));
         else
             dmsg("Expiring on load host_tell (%d,%s)\n", hid, entry.command.c_str());
     }
@@ -175,12 +182,13 @@ bool hosts_must_tell(int hid, std::string_view command, std::string_view data) {
         return false;
     }
     tell_queue& queue = queue_of(hid);
-    if (queue.entries.size() >= hosts_must_tell_max_entries) {
+    if (queue.entries.size() >= hosts_must_tell_max_entries || queue.bytes + data.size() > hosts_must_tell_max_bytes) {
         wmsg("Too many pending remote host commands for host %d; %s is dropped", hid, std::string(command).c_str());
         return false;
     }
-    queue.entries.push_back({time_now(), std::string(command), std::string(data)});
+    add_entry(queue, {time_now(), std::string(command), std::string(data)});
     if (!write_last_entry(hid, queue)) {
+        queue.bytes -= data.size();
         queue.entries.pop_back();
         return false;
     }

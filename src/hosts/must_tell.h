@@ -7,7 +7,9 @@
 #include <ctime>
 #include <string_view>
 
-constexpr size_t hosts_must_tell_max_entries = 1000;  // for each server
+// For each server: what a busy day makes, when every article is told of for hundreds of subscribers. It is in memory
+// too.
+constexpr size_t hosts_must_tell_max_entries = 100'000, hosts_must_tell_max_bytes = 64 << 20;
 
 // The data are fields as hosts_request takes them. True when the command is on the disk. False, with a line in the
 // log, for our own id, an unknown one, a full queue or a full disk.

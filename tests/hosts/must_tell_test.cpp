@@ -106,10 +106,12 @@ TEST(MustTellLimits, TheCallerIsToldWhatWasNotQueued) {
 
     EXPECT_FALSE(hosts_must_tell(1, "ourselves", ""));
     EXPECT_FALSE(hosts_must_tell(9, "unknown", ""));
-    for (size_t n = 0; n < hosts_must_tell_max_entries; n++) ASSERT_TRUE(hosts_must_tell(2, "fits", "")) << n;
-    EXPECT_FALSE(hosts_must_tell(2, "too_many", ""));
-    EXPECT_EQ(count_of(read_file(dir / queue_file), "\n"), 1001);
-    EXPECT_TRUE(contains(dir.log("warning"), "Too many pending remote host commands"));
+    const std::string large(hosts_must_tell_max_bytes / 8, 'x');
+    for (int n = 0; n < 8; n++) ASSERT_TRUE(hosts_must_tell(2, "fits", large)) << n;
+    EXPECT_FALSE(hosts_must_tell(2, "too_many", "x"));
+    EXPECT_EQ(count_of(read_file(dir / queue_file), "\n"), 9);
+    EXPECT_TRUE(
+        contains(dir.log("warning"), "Too many pending remote host commands for host 2; too_many is dropped\n"));
 
     EXPECT_TRUE(contains(read_file(dir / "work/host_tell_3.dat"), "other_version"));
     ASSERT_EQ(mkdir((dir / "work/host_tell_3.new").c_str(), 0700), 0);  // so it cannot be written
