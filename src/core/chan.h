@@ -22,6 +22,7 @@
 #include <vector>
 
 #include "core/byte_queue.h"
+#include "core/chunked.h"
 #include "core/head.h"
 #include "core/tcp_ssl.h"
 
@@ -116,6 +117,7 @@ struct chan {
 
     // Traffic
     byte_queue input;            // the read callback drops what it has used
+    bool input_backlog = false;  // what the input holds must wait (chan_loop.h); nothing is read meanwhile
     byte_queue output;           // only chan_send adds to it
     bool secret_output = false;  // while set, the tcp_data log gets only the size of what is sent
     bool secret_input = false;   // and of what is received
@@ -141,6 +143,7 @@ struct chan {
     // The HTTP request in hand, from its head to web_request_finish
     std::optional<::head> head;
     std::string body;
+    chunked_body chunks;       // how far a chunked body has come
     size_t body_at = 0;        // for chan_ingetc
     bool framed = false;       // head and body are complete and handed over
     bool dispatching = false;  // its handler is running
@@ -179,19 +182,19 @@ struct chan {
     bool request_done = false;
 
     // A link between master and slave
-    bool server_link = false;    // on the master
-    int peer_hid = 0;            // set with chan_sethost
-    bool input_backlog = false;  // the input may hold further messages, which had to wait for the next pass
-    int code = 0;                // the login challenge
+    bool server_link = false;  // on the master
+    int peer_hid = 0;          // set with chan_sethost
+    int code = 0;              // the login challenge
 
     // The loop's own notes (chan_loop.h)
     bool listed = false;
     bool due = false;
     bool read_again = false;
+    bool in_turn = false;
 };
 
 // Why a connection is refused.
-enum class chan_refusal { too_many_connections, address_not_allowed, too_much_data };
+enum class chan_refusal { too_many_connections, address_not_allowed, too_much_data, bad_request };
 
 // What the folders above do for every connection. They fill it in with before_main (base/before_main.h).
 struct chan_callbacks {
@@ -240,6 +243,8 @@ bool chan_send(chan& c, std::string_view bytes);
 void chan_write(chan& c);
 size_t chan_out_size(const chan& c);
 size_t chan_out_left(const chan& c);  // the room below max_tcp_data_size
+// Whether there is room for a further reply, or piece of one. Who does not read his replies gets no more of them.
+bool chan_has_room(const chan& c);
 // Writes a last text at once, past the queue (through SSL where that is on), and begins the shutdown.
 void chan_send_and_close(chan& c, std::string_view text);
 
@@ -250,8 +255,8 @@ bool chan_cur_print(std::string_view text);
 
 // Input
 
-// Adds what has arrived, perhaps nothing, to c.input. False when the channel closed instead: the peer has gone, or
-// has sent more than chan_max_in_bytes().
+// Adds what has arrived, perhaps nothing, to c.input; behind a backlog that is nothing. False when the channel closed
+// instead: the peer has gone, or has sent more than chan_max_in_bytes().
 bool chan_readin(chan& c);
 size_t chan_max_in_bytes();
 void chan_send_tomuchmsg_and_close(chan& c);

@@ -17,6 +17,7 @@
 namespace {
 
 constexpr size_t read_bytes_per_pass = 65536;
+constexpr size_t most_unread_bytes = 65536;
 constexpr size_t least_input_room = 1999;  // whatever the setting says, a plain request head fits
 
 int cur_chan_id = 0;
@@ -48,7 +49,7 @@ void log_received(const chan& c, size_t count) {
 
 // keep_alive follows the newest request, so an earlier reply must not close the channel under a later request.
 bool closes_when_drained(const chan& c) {
-    return !c.keep_alive && !c.server_link && !c.head && !c.waiting;
+    return !c.keep_alive && !c.server_link && !c.head && !c.waiting && !c.input_backlog;
 }
 
 }  // namespace
@@ -95,6 +96,7 @@ void chan_write(chan& c) {
     log_traffic(c, "sent", c.output.view().substr(0, written), c.secret_output);
     c.output.drop(written);
     if (!c.sending() && c.on_drained) c.on_drained(c);
+    if (c.input_backlog && chan_has_room(c)) chan_go_on_in_turn(c);
     if (!c.sending() && c.is_open() && closes_when_drained(c)) {
         dmsg("Closing as not keepalive\n");
         chan_do_close(c);
@@ -107,6 +109,10 @@ size_t chan_out_size(const chan& c) {
 
 size_t chan_out_left(const chan& c) {
     return chan_max_in_bytes() - std::min(chan_max_in_bytes(), c.output.size() + 1);
+}
+
+bool chan_has_room(const chan& c) {
+    return c.output.size() <= std::min(most_unread_bytes, chan_max_in_bytes() / 2);
 }
 
 void chan_send_and_close(chan& c, std::string_view text) {
@@ -136,6 +142,7 @@ bool chan_cur_printf(const char* format, ...) {
 }
 
 bool chan_readin(chan& c) {
+    if (c.input_backlog) return true;
     size_t limit = std::max(chan_max_in_bytes(), least_input_room);
     if (c.input.size() >= limit) {
         dmsg("CHAN, request too big\n");

@@ -104,7 +104,7 @@ bool admit(const chan& listener, int fd) {
     cmsg("New Connection [%d] to %s %d from [%s]\n", c->id, port_word(listener), listener.listen_port,
          chan_remote_ip(*c).c_str());
     // The request has usually arrived with the connection.
-    if (!c->ssl || c->ssl_state->established) chan_read_again(*c);
+    if (!c->ssl) chan_read_again(*c);
     return true;
 }
 

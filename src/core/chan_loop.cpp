@@ -1,8 +1,10 @@
 #include "core/chan_loop.h"
 
+#include <deque>
 #include <utility>
 
 #include "base/emsg.h"
+#include "base/lib_active.h"
 #include "base/lib_time.h"
 #include "core/fd_watch.h"
 #include "core/kalto.h"
@@ -10,13 +12,22 @@
 
 namespace {
 
+constexpr int share_ms = 1;
+constexpr int turns_ms = 5;
+
 std::vector<int> due_ids;
+std::deque<int> greetings, backlogs;  // the ids of those who wait for their turn
+int64_t share_end_ms = 0;
 
 bool wants_write(const chan& c) {
     if (c.connecting) return true;
     if (c.ssl_state && c.ssl_state->want_write) return true;  // the close notification too
     if (c.shutting_down) return false;
     return c.sending() && (!c.ssl_state || c.ssl_state->established);
+}
+
+bool wants_read(const chan& c) {
+    return !c.input_backlog || c.shutting_down;
 }
 
 // False when the channel has been closed as a failed connect.
@@ -37,6 +48,7 @@ void run_callback(chan& c, bool is_read) {
     if (!callback) return;
     dmsg("%s on chan %d\n", is_read ? "read" : "write", c.id);
     kalto_time_cmd_start(is_read, c.id);
+    share_end_ms = lib_milli_time() + share_ms;
     callback(c);
     kalto_time_cmd_end();
 }
@@ -47,8 +59,12 @@ void serve(chan& c, bool read, bool write) {
 
     c.due = c.read_again;
     if (write || wants_write(c)) run_callback(c, false);
-    if (c.is_open() && c.ssl_state && tcp_ssl_has_input(*c.ssl_state)) chan_read_again(c);
+    if (c.is_open() && wants_read(c) && c.ssl_state && tcp_ssl_has_input(*c.ssl_state)) chan_read_again(c);
     chan_watch(c);
+}
+
+void wait_for_turn(chan& c, std::deque<int>& line) {
+    if (c.listed && !std::exchange(c.in_turn, true)) line.push_back(c.id);
 }
 
 void serve_ready(const fd_event& event, time_t now) {
@@ -65,9 +81,11 @@ void serve_ready(const fd_event& event, time_t now) {
         chan_connect_failed(*c);
     } else if (c->shutting_down) {
         chan_shutdown_continue(*c);
+    } else if (c->accepted && c->ssl_state && !c->ssl_state->established) {
+        wait_for_turn(*c, greetings);
     } else if (!c->connecting || tcp_chan_connected(*c)) {
         // An SSL read may have been waiting for room to write.
-        serve(*c, event.readable || c->ssl_state, event.writable);
+        serve(*c, wants_read(*c) && (event.readable || c->ssl_state), event.writable);
     }
 }
 
@@ -83,16 +101,30 @@ void serve_due() {
     round.clear();
 }
 
+void serve_turns(std::deque<int>& line) {
+    const int64_t end_ms = lib_milli_time() + turns_ms;
+    for (size_t left = line.size(); left > 0 && lib_milli_time() < end_ms; left--) {
+        chan* c = chan_find(line.front());
+        line.pop_front();
+        if (!c) continue;
+        c->in_turn = false;
+        if (c->is_open() && !c->connecting) serve(*c, true, false);
+    }
+}
+
 }  // namespace
 
 bool tcp_waitchans(int wait_ms) {
-    auto events = fd_watch_wait(due_ids.empty() ? wait_ms : 0);
-    if (events.empty() && due_ids.empty()) return false;
+    const auto has_work = [] { return !due_ids.empty() || !greetings.empty() || !backlogs.empty(); };
+    auto events = fd_watch_wait(has_work() ? 0 : wait_ms);
+    if (events.empty() && !has_work()) return false;
 
     kalto_timing_start(false);
     time_t now = time_now();
     for (const fd_event& event : events) serve_ready(event, now);
     serve_due();
+    serve_turns(greetings);
+    serve_turns(backlogs);
     std::erase_if(due_ids, [](int id) {  // those that were served after all must not keep the next pass from waiting
         const chan* c = chan_find(id);
         return !c || !c->due;
@@ -102,7 +134,7 @@ bool tcp_waitchans(int wait_ms) {
 }
 
 void chan_watch(const chan& c) {
-    if (c.listed && c.fd >= 0) fd_watch_set(c.fd, c.id, wants_write(c));
+    if (c.listed && c.fd >= 0) fd_watch_set(c.fd, c.id, {wants_read(c), wants_write(c)});
 }
 
 void chan_make_due(chan& c) {
@@ -112,4 +144,13 @@ void chan_make_due(chan& c) {
 void chan_read_again(chan& c) {
     c.read_again = true;
     chan_make_due(c);
+}
+
+bool chan_share_is_over() {
+    return lib_milli_time() >= share_end_ms;
+}
+
+void chan_go_on_in_turn(chan& c) {
+    c.input_backlog = true;
+    wait_for_turn(c, backlogs);
 }

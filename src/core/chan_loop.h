@@ -3,6 +3,10 @@
 // A pass looks only at channels that are ready or due. A channel is due when it has work that needs no waiting: fresh
 // output, which the socket nearly always takes, or input that select cannot see. So a request is accepted, read,
 // answered and shut down in one pass.
+//
+// Whoever sends much at once must not hold up the others. So a callback that serves what its input holds stops when its
+// share of the pass is over, and the channel goes on in turn with all that do the same, for a few milliseconds in each
+// pass. Those who greet us over SSL take turns too, since an answer to them costs a millisecond.
 #pragma once
 
 #include "core/chan.h"
@@ -13,3 +17,6 @@ bool tcp_waitchans(int wait_ms);  // true when a socket was ready
 void chan_watch(const chan& c);  // its socket, or whether it waits for room to write
 void chan_make_due(chan& c);     // it has fresh output
 void chan_read_again(chan& c);   // its read callback is to run without waiting for the socket
+
+bool chan_share_is_over();         // of the callback that runs
+void chan_go_on_in_turn(chan& c);  // c.input is a backlog until the read callback, called again, takes that mark off

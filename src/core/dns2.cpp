@@ -154,7 +154,7 @@ bool gethostbyname_non_blocking(int id, std::string_view name, lookup_callback c
 
     open_requests.push_back({id, last_number, time_now() + answer_wait_s, std::move(asked), std::move(callback)});
     // No channel owns the pipe: it only ends the loop's wait, after which we are polled.
-    if (program.from_child < fd_watch_limit) fd_watch_set(program.from_child, 0, false);
+    if (program.from_child < fd_watch_limit) fd_watch_set(program.from_child, 0);
     return true;
 }
 

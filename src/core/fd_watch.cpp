@@ -27,7 +27,7 @@ enum class place { nowhere, selected, parked };
 struct watch {
     place where = place::nowhere;
     int owner = 0;
-    bool writing = false;
+    fd_interest interest;
     int quiet_passes = 0;
     size_t position = 0;  // in `selected`
 };
@@ -48,9 +48,9 @@ void select_add(int fd) {
     w.quiet_passes = 0;
     w.position = selected.size();
     selected.push_back(fd);
-    FD_SET(fd, &sets.read);
     FD_SET(fd, &sets.except);
-    if (w.writing) FD_SET(fd, &sets.write);
+    if (w.interest.reading) FD_SET(fd, &sets.read);
+    if (w.interest.writing) FD_SET(fd, &sets.write);
 }
 
 void take_out(int fd) {
@@ -82,8 +82,10 @@ bool open_parking() {
 void park(int fd) {
     watch& w = watches[fd];
     w.quiet_passes = 0;
-    epoll_event interest{.events = EPOLLIN | EPOLLPRI | (w.writing ? uint32_t{EPOLLOUT} : 0), .data = {.fd = fd}};
-    if (!open_parking() || epoll_ctl(parking_fd, EPOLL_CTL_ADD, fd, &interest) != 0) return;
+    epoll_event wanted{.events = EPOLLPRI, .data = {.fd = fd}};
+    if (w.interest.reading) wanted.events |= EPOLLIN;
+    if (w.interest.writing) wanted.events |= EPOLLOUT;
+    if (!open_parking() || epoll_ctl(parking_fd, EPOLL_CTL_ADD, fd, &wanted) != 0) return;
     take_out(fd);
     w.where = place::parked;
 }
@@ -115,7 +117,7 @@ void collect_parked() {
         take_out(fd);
         select_add(fd);
         events.push_back({fd, w.owner, (news & (EPOLLIN | EPOLLHUP | EPOLLERR)) != 0,
-                          w.writing && (news & (EPOLLOUT | EPOLLERR)) != 0, (news & EPOLLPRI) != 0});
+                          w.interest.writing && (news & (EPOLLOUT | EPOLLERR)) != 0, (news & EPOLLPRI) != 0});
     }
 }
 
@@ -132,12 +134,12 @@ void collect_bad() {
 
 }  // namespace
 
-void fd_watch_set(int fd, int owner, bool writing) {
+void fd_watch_set(int fd, int owner, fd_interest interest) {
     watch& w = watches.at(fd);
     w.owner = owner;
-    if (w.where != place::nowhere && w.writing == writing) return;
+    if (w.where != place::nowhere && w.interest == interest) return;
     take_out(fd);
-    w.writing = writing;
+    w.interest = interest;
     select_add(fd);
 }
 

@@ -16,8 +16,15 @@ struct fd_event {
     bool broken;  // an exceptional condition, or the descriptor is not open
 };
 
-// Watches for input and exceptions, and for room to write when asked. Call it again to change that.
-void fd_watch_set(int fd, int owner, bool writing);
+struct fd_interest {
+    bool reading = true;
+    bool writing = false;
+
+    bool operator==(const fd_interest&) const = default;
+};
+
+// Watches for exceptions and what else is asked for. Call it again to change that.
+void fd_watch_set(int fd, int owner, fd_interest interest = {});
 void fd_watch_remove(int fd);  // before the descriptor is closed; any number may be passed
 
 // Waits until something is ready, the time is over or a signal comes. The events last until the next call.

@@ -14,7 +14,20 @@ constexpr size_t longest_content_type = 199;
 constexpr size_t longest_host_name = 99;
 
 void set_length(head& h, std::string_view value) {
-    h.content_length = std::max(str_to_int(value), 0);
+    const int length = std::max(str_to_int(value), 0);
+    h.unclear_length |= h.chunked || str_contains(value, ",") || (h.has_length && length != h.content_length);
+    h.content_length = length;
+    h.has_length = true;
+}
+
+void set_encoding(head& h, std::string_view value) {
+    h.unclear_length |= h.chunked || h.has_length || !equal_nocase(str_trim(value), "chunked");
+    h.chunked = true;
+}
+
+// A blank before the colon makes it another name for some, and not for others.
+void set_unclear(head& h, std::string_view) {
+    h.unclear_length = true;
 }
 
 // The desktop client's short form of "Content-Length" and "Connection: keep-alive" together.
@@ -34,6 +47,11 @@ void set_host(head& h, std::string_view value) {
     h.host_port = str_to_int(host.after);
 }
 
+void set_head_only(head& h, std::string_view target) {
+    h.head_only = true;
+    ref_set(h, target);
+}
+
 void set_post(head& h, std::string_view target) {
     h.post = true;
     ref_set(h, target);
@@ -46,11 +64,13 @@ struct head_field {
 
 constexpr head_field head_fields[] = {
     {"get", ref_set},
+    {"head", set_head_only},
     {"post", set_post},
     {"authorization:", [](head& h, std::string_view value) { h.authorization = value; }},
     {"cl:", set_compact_length},
     {"connection:", set_connection},
     {"content-length:", set_length},
+    {"content-length", set_unclear},
     {"content-type:", [](head& h, std::string_view value) { h.content_type = value.substr(0, longest_content_type); }},
     {"cookie:", [](head& h, std::string_view value) { h.cookie = value; }},
     {"host:", set_host},
@@ -59,6 +79,8 @@ constexpr head_field head_fields[] = {
     {"proxy-connection:", set_connection},
     {"referer:", [](head& h, std::string_view value) { h.referer = value; }},
     {"sec-fetch-site:", [](head& h, std::string_view value) { h.fetch_site = value; }},
+    {"transfer-encoding:", set_encoding},
+    {"transfer-encoding", set_unclear},
     {"user-agent:", head_user_agent},
 };
 

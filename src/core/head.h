@@ -23,6 +23,7 @@ enum class client_platform {
 
 struct head {
     bool post = false;
+    bool head_only = false;  // the method HEAD: the reply to a GET is wanted, without its body
     // Without the leading "/" and the query, %XX decoded (never decode it again), at most 199 characters.
     // Empty when it held ".." or a control character. Only files/u_... stays encoded: it names no file, and the
     // scrambled password in it may hold "/", "+" and "..".
@@ -30,6 +31,11 @@ struct head {
     std::string query;  // as sent
 
     int content_length = 0;  // never negative
+    bool has_length = false;
+    bool chunked = false;  // the body tells its length itself (chunked.h)
+    // What it says of the body's length can be read in two ways. A proxy in front may read it in the other one, and
+    // take a part of one visitor's body for the next visitor's request.
+    bool unclear_length = false;
     bool keep_alive = false;
     bool no_cache = false;
     std::string content_type;  // at most 199 characters

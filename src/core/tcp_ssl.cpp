@@ -177,7 +177,8 @@ void tcp_ssl_set_methods(bool allow_tls1, bool allow_ssl2, bool allow_ssl3, cons
 std::unique_ptr<tcp_ssl> tcp_ssl_takeover(int fd, bool server_side) {
     SSL_CTX* context = server_side ? server_ctx : client_ctx;
     auto ssl = std::make_unique<tcp_ssl>(context ? SSL_new(context) : nullptr, server_side);
-    if (ssl->handle && SSL_set_fd(ssl->handle, fd) == 1 && tcp_ssl_connected_or_accepted(*ssl) >= 0) return ssl;
+    const bool ready = ssl->handle && SSL_set_fd(ssl->handle, fd) == 1;
+    if (ready && (server_side || tcp_ssl_connected_or_accepted(*ssl) >= 0)) return ssl;
     tcp_ssl_log_errors2();
     return nullptr;
 }

@@ -38,7 +38,8 @@ std::optional<std::string> tcp_ssl_init();
 std::optional<std::string> tcp_ssl_set_keys(const std::string& key_file, const std::string& certificate_file);
 void tcp_ssl_set_methods(bool allow_tls1, bool allow_ssl2, bool allow_ssl3, const std::string& cipher_list);
 
-// Starts SSL on a connected, non-blocking socket and takes the handshake's first step; null when that fails.
+// Starts SSL on a connected, non-blocking socket; null when that fails. A client says its greeting at once; the
+// server's answer to one comes with the first read, since it costs too much to be given to many in one pass.
 std::unique_ptr<tcp_ssl> tcp_ssl_takeover(int fd, bool server_side);
 
 // These answer 0 for "try again" and -1 for "closed or failed". Reads and writes carry the handshake on.

@@ -21,7 +21,7 @@
 namespace {
 
 constexpr int first_high_fd = 256;
-constexpr int listen_backlog = 25;
+constexpr int listen_backlog = 1024;  // the kernel drops what it cannot hold, and browsers ask again after a second
 constexpr size_t most_bytes_per_write = 5'000'000;
 constexpr size_t most_bytes_per_drain = 1 << 20;  // a peer that keeps sending must not hold the only thread
 constexpr int largest_port = 65535;

@@ -9,11 +9,21 @@
 
 namespace {
 
-constexpr size_t kept_body_bytes = 8192;   // a larger body's memory is given back with its request
-constexpr int link_messages_per_pass = 2;  // so that fifty busy slaves keep nobody waiting
+constexpr size_t kept_body_bytes = 8192;         // a larger body's memory is given back with its request
+constexpr size_t most_read_ahead_bytes = 65536;  // behind a request that waits for its answer
 
 bool is_link(const chan& c) {
     return c.server_link || c.type == chan_type::to_master;
+}
+
+// What the peer sends after this cannot be told from the body.
+void refuse(chan& c) {
+    c.keep_alive = false;
+    c.request_done = true;
+    c.head.reset();
+    c.body.clear();
+    c.input.clear();
+    chan_upper.refuse(chan_refusal::bad_request, c.fd, &c);
 }
 
 // Moves a complete head from the input into c.head. False while there is none, and when it is refused.
@@ -37,11 +47,24 @@ bool web_headers(chan& c) {
         chan_send_tomuchmsg_and_close(c);
         return false;
     }
+    if (h.unclear_length) {
+        refuse(c);
+        return false;
+    }
     c.keep_alive = h.keep_alive;
+    c.chunks = {};
     return true;
 }
 
+bool take_chunked_body(chan& c) {
+    const chunked_result result = chunked_read(c.chunks, c.input, c.body, chan_max_in_bytes());
+    if (result == chunked_result::too_large) chan_send_tomuchmsg_and_close(c);
+    if (result == chunked_result::malformed) refuse(c);
+    return result == chunked_result::complete;
+}
+
 bool take_body(chan& c) {
+    if (c.head->chunked) return take_chunked_body(c);
     size_t length = c.head->content_length;
     if (c.input.size() < length) {
         dmsg("Waiting for content, len=%d upto=%d\n", c.head->content_length, static_cast<int>(c.input.size()));
@@ -58,12 +81,15 @@ void dispatch(chan& c) {
     c.dispatching = false;
 }
 
+void close_if_over(chan& c) {
+    if (!c.is_open() || c.sending() || c.keep_alive) return;
+    dmsg("Closing as not keepalive\n");
+    chan_do_close(c);
+}
+
 void end_request(chan& c) {
     dmsg("request finished on chan %d\n", c.id);
-    if (c.is_open() && !c.sending() && !c.keep_alive) {
-        dmsg("Closing as not keepalive\n");
-        chan_do_close(c);
-    }
+    close_if_over(c);
     c.head.reset();
     c.body.clear();
     if (c.body.capacity() > kept_body_bytes) c.body.shrink_to_fit();
@@ -75,24 +101,24 @@ void end_request(chan& c) {
 
 void web_read(chan& c) {
     dmsg("web read on chan %d\n", c.id);
-    // What a server sends faster than we can take it waits in its own output, not in our input.
-    const bool behind = is_link(c) && (c.waiting || std::exchange(c.input_backlog, false));
-    if ((!behind && !chan_readin(c)) || c.input.empty()) return;
+    if (!chan_readin(c) || c.input.empty()) return;
     kalto_set_cmd("web_read");
-    if (c.waiting)
-        imsg("Still processing waiting request\n");
-    else
-        web_request_process(c);
+    if (!c.waiting) return web_request_process(c);
+    imsg("Still processing waiting request\n");
+    c.input_backlog = c.input.size() > most_read_ahead_bytes;
 }
 
 void web_request_process(chan& c) {
-    // An outgoing request has one reply: what its peer sends after that is not a request to us.
-    for (int served = 0; !c.framed && !c.shutting_down && !c.request_done; served++) {
-        if (served == link_messages_per_pass && is_link(c)) {
+    const bool had_backlog = std::exchange(c.input_backlog, false);
+    if (c.request_done) return c.input.clear();  // an outgoing request has one reply, and nothing follows a refusal
+    for (bool is_first = true; !c.framed && !c.shutting_down && !c.request_done; is_first = false) {
+        if (!is_first && !c.input.empty() && chan_share_is_over()) return chan_go_on_in_turn(c);
+        // Two servers that both wait for the other to read first would wait for ever.
+        if (!is_link(c) && !c.input.empty() && !chan_has_room(c)) {
             c.input_backlog = true;
-            return chan_read_again(c);
+            return;
         }
-        if (!c.head && !web_headers(c)) return;
+        if (!c.head && !web_headers(c)) return had_backlog ? close_if_over(c) : void();
         if (!take_body(c)) return;
         dispatch(c);
         if (!c.waiting) end_request(c);
@@ -102,5 +128,5 @@ void web_request_process(chan& c) {
 void web_request_finish(chan& c) {
     if (!c.framed || c.dispatching || c.waiting) return;
     end_request(c);
-    if (!c.input.empty()) chan_read_again(c);
+    if (!c.input.empty()) chan_go_on_in_turn(c);
 }

@@ -7,6 +7,7 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "core/chan_listen.h"
+#include "core/chan_loop.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
@@ -16,7 +17,6 @@
 
 namespace {
 
-constexpr size_t waiting_output_bytes = 65536;
 constexpr size_t least_input_bytes = 2000;
 constexpr size_t max_reply_bytes = 500;  // both protocols allow 512 with code and line end
 
@@ -65,7 +65,7 @@ void accept_connections(chan& listener) {
 }
 
 bool takes_lines(const chan& c) {
-    return c.is_open() && c.keep_alive && !c.waiting && line_has_room(c);
+    return c.is_open() && c.keep_alive && !c.waiting && chan_has_room(c);
 }
 
 }  // namespace
@@ -86,12 +86,19 @@ bool line_read(chan& c) {
 }
 
 void line_serve(chan& c, bool (*handler)(chan&, const std::string& line)) {
-    if (!takes_lines(c)) return;
-    chan_lines(c, [handler](chan& same, const std::string& line) { return handler(same, line) && takes_lines(same); });
-}
-
-bool line_has_room(const chan& c) {
-    return chan_out_size(c) <= std::min(waiting_output_bytes, chan_max_in_bytes() / 2);
+    c.input_backlog = false;
+    bool goes_on = takes_lines(c);
+    if (goes_on) {
+        chan_lines(c, [&](chan& same, const std::string& line) {
+            goes_on = handler(same, line) && takes_lines(same);
+            return goes_on && !chan_share_is_over();
+        });
+    }
+    if (c.input.empty() || !c.is_open() || !c.keep_alive) return;
+    if (!goes_on)
+        c.input_backlog = true;  // until its output has gone
+    else if (chan_share_is_over())
+        chan_go_on_in_turn(c);
 }
 
 void line_reply(chan& c, int code, std::string_view text) {

@@ -32,7 +32,6 @@ bool line_read(chan& c);
 // from elsewhere, after the last reply (keep_alive is off), and when the handler says false: so call it again from the
 // drained callback.
 void line_serve(chan& c, bool (*handler)(chan&, const std::string& line));
-bool line_has_room(const chan& c);  // for a further reply, or piece of one
 
 void line_reply(chan& c, int code, std::string_view text);  // always one line, whatever the text holds
 

@@ -99,7 +99,7 @@ void run_command(chan& c, std::string_view line) {
 
 // One piece in a pass of the loop, so that a long reply holds up nobody.
 void send_piece(chan& c, nntp_session& session) {
-    if (!line_has_room(c)) return;
+    if (!chan_has_room(c)) return;
     std::string piece;
     if (!session.long_reply(piece)) {
         session.long_reply = nullptr;

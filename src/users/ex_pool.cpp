@@ -48,7 +48,7 @@ void set_busy(auth_process& process, bool busy) {
     process.busy = busy;
     const int fd = process.child.from_child;
     if (busy && fd >= 0 && fd < fd_watch_limit)
-        fd_watch_set(fd, 0, false);
+        fd_watch_set(fd, 0);
     else
         fd_watch_remove(fd);
 }

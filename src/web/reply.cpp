@@ -159,6 +159,7 @@ bool queue_message(chan& c, std::string& head, std::string_view body, const char
 // A peer that has missed a reply would take the next one for it.
 void queue_reply(chan& c, std::string& head, std::string_view body, const char* sender) {
     cur.reply.sent = true;
+    if (c.head && c.head->head_only) body = {};
     if (!queue_message(c, head, body, sender)) chan_do_close(c);
 }
 
@@ -240,6 +241,8 @@ void refuse(chan_refusal why, int fd, chan* c) {
         tpl_set("max_in_bytes", lib_comma(ini_get_bytes(setting::max_tcp_data_size)));
         tpl_set("max_attach_size", lib_comma(ini_get_bytes(setting::max_file_size)));
         return cmd_show_and_socket_shutdown(*c, "toomuch.htm");
+    case chan_refusal::bad_request:
+        chan_send(*c, "HTTP/1.1 400 Bad Request\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
     }
 }
 

@@ -236,6 +236,44 @@ TEST_F(Channels, AParkedRequestHoldsItsChannelAndTheRequestsBehindIt) {
     EXPECT_EQ(c.input.view(), "cmd=");
 }
 
+TEST_F(Channels, WhoSendsManyRequestsAtOnceGoesOnInTurnAndReadsHisReplies) {
+    static std::map<int, int> served;
+    served.clear();
+    const auto serve_requests = [this](chan_callback on_request) {
+        link made = accept_link(chan_type::http);
+        made.c.on_read = web_read;
+        made.c.on_request = on_request;
+        return made;
+    };
+    const chan_callback work = [](chan& c) {
+        served[c.id]++;
+        std::this_thread::sleep_for(1ms);
+    };
+    std::string many;
+    for (int i = 0; i < 200; i++) many += "GET / HTTP/1.0\r\nConnection: keep-alive\r\n\r\n";
+
+    link greedy = serve_requests(work), other = serve_requests(work);
+    greedy.peer.send(many);
+    ASSERT_TRUE(run_until([&] { return served[greedy.c.id] > 0; }));
+    other.peer.send(get_request("/"));
+    ASSERT_TRUE(run_until([&] { return served[other.c.id] == 1; }));
+    EXPECT_LT(served[greedy.c.id], 100);
+    EXPECT_TRUE(run_until([&] { return served[greedy.c.id] == 200; }));
+
+    static const std::string reply(1'000'000, 'x');
+    link deaf = serve_requests([](chan& c) {
+        served[c.id]++;
+        chan_send(c, reply);
+    });
+    deaf.peer.send(many);
+    for (int pass = 0; pass < 100; pass++) chan_run(1);
+    EXPECT_LT(served[deaf.c.id], 50) << "the sockets hold some of it";
+    EXPECT_LT(deaf.c.output.size(), 2 * reply.size());
+    EXPECT_EQ(receive(deaf.peer, 200 * reply.size()).size(), 200 * reply.size());
+    deaf.peer.send(get_request("/"));
+    EXPECT_TRUE(run_until([&] { return served[deaf.c.id] == 201; }));
+}
+
 TEST_F(Channels, SocketsMoveHighButNeverOntoAnOpenFile) {
     link first = accept_link();
     EXPECT_GE(first.c.fd, 256);

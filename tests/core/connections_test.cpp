@@ -82,6 +82,42 @@ TEST(Connections, RequestsAreFramedHoweverTheyAreCut) {
     EXPECT_EQ(count_of(answer_to(std::move(late), "a=34567890"), "<html></html>"), 1);
 }
 
+TEST(Connections, AChunkedBodyIsOneRequestAndNothingRunsBehindAnUnclearOne) {
+    test_server server("max_tcp_data_size 100000\n");
+    ASSERT_TRUE(server.start());
+    const std::string head = "POST /parlevo HTTP/1.1\r\nConnection: keep-alive\r\nTransfer-Encoding: chunked\r\n\r\n";
+    const std::string body = "8;why=not\r\nv1=1.5a&\r\n00008\r\ncmd=ping\r\n0\r\nX-After: it\r\n\r\n";
+    const std::string pong = server.post({{"v1", "1.5a"}, {"cmd", "ping"}}).body;
+    ASSERT_FALSE(pong.empty());
+    for (const size_t piece : {size_t(1), size_t(1000)}) {
+        connection peer = connection::to(server.port);
+        const std::string sent = head + body + kept_request;
+        for (size_t at = 0; at < sent.size(); at += piece) peer.send(std::string_view(sent).substr(at, piece));
+        EXPECT_EQ(read_reply(peer).body, pong);
+        EXPECT_EQ(next_reply(peer), blank_reply("keep-alive"));
+    }
+
+    const std::string refusal = "HTTP/1.1 400 Bad Request\r\nConnection: close\r\nContent-Length: 0\r\n\r\n";
+    const std::string both = "POST / HTTP/1.1\r\nContent-Length: 5\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n";
+    for (const std::string& bad : {both, head + "x\r\n", head + "5\r\n123456\r\n0\r\n\r\n", head + "-1\r\n"})
+        EXPECT_EQ(answer_to(connection::to(server.port), kept_request + bad + blank_request),
+                  blank_reply("keep-alive") + refusal);
+    EXPECT_TRUE(contains(answer_to(connection::to(server.port), head + "fffffffffffffff\r\n"), "100,000"));
+}
+
+TEST(Connections, HeadIsAnsweredAsGetWithoutTheBody) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    for (const char* target : {"/blank.htm", "/", "/css/parlevo.css", "/no/such"}) {
+        const std::string get = get_request(target, "Connection: keep-alive\r\n");
+        connection peer = connection::to(server.port);
+        peer.send(get + "HEAD" + get.substr(3) + kept_request);
+        const std::string expected = undated(read_reply(peer).head);
+        EXPECT_EQ(undated(peer.read_until("\r\n\r\n")), expected);
+        EXPECT_EQ(next_reply(peer), blank_reply("keep-alive")) << target;
+    }
+}
+
 TEST(Connections, TheDesktopClientsCompactHeadGetsACompactReply) {
     test_server server;
     ASSERT_TRUE(server.start());

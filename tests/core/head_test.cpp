@@ -57,6 +57,22 @@ TEST(Head, LengthAndKeepAliveComeFromTheRightLines) {
     }
 }
 
+TEST(Head, ALengthThatAProxyMayReadInAnotherWayIsNotTaken) {
+    const std::pair<const char*, bool> cases[] = {
+        {"Transfer-Encoding: chunked", false},
+        {"Content-Length: 5\r\nContent-Length: 5", false},
+        {"Content-Length: 5\r\nContent-Length: 6", true},
+        {"Content-Length: 5, 6", true},
+        {"Content-Length : 5", true},
+        {"Content-Length: 5\r\nTransfer-Encoding: chunked", true},
+        {"Transfer-Encoding: chunked\r\nContent-Length: 5", true},
+        {"Transfer-Encoding: gzip, chunked", true},
+        {"Transfer-Encoding : chunked", true},
+    };
+    for (const auto& [lines, unclear] : cases)
+        EXPECT_EQ(head_parse(std::string("POST / HTTP/1.1\r\n") + lines + "\r\n\r\n").unclear_length, unclear) << lines;
+}
+
 TEST(Head, HeadersKeepTheirCaseAndTheirLimits) {
     std::string cookie = "qz_pass=" + std::string(1000, 'C');
     head h = head_parse(

@@ -1,0 +1,121 @@
+// How long a visitor waits for the smallest page while others are many, or greedy, and what they make the server keep.
+// Aims: no second's wait for 60 browsers that ask at once; 100 ms for 99 of 100 requests and 100 MB under all the rest.
+#include <csignal>
+#include <cstdio>
+
+#include "core/ini.h"
+#include "support/test_server.h"
+#include "waiting.h"
+
+namespace {
+
+constexpr int browsers = 60, busy_rounds = 20;
+constexpr std::chrono::milliseconds busy_time = 50ms, attack_time = 8s;
+constexpr size_t packet_bytes = 64 * 1024;
+const std::string kept = "Connection: keep-alive\r\n";
+
+double percentile(std::vector<double> values, double share) {
+    std::ranges::sort(values);
+    return values[static_cast<size_t>(share * static_cast<double>(values.size() - 1))];
+}
+
+double memory_mb(const test_server& server) {
+    const std::string status = read_file("/proc/" + std::to_string(server.pid()) + "/status");
+    return std::atof(status.c_str() + status.find("VmRSS:") + 6) / 1024;
+}
+
+void report(const char* what, const std::vector<double>& waits_ms, double more_mb) {
+    std::printf("%-52s %7zu %8.1f %8.1f %8.1f %8.1f\n", what, waits_ms.size(), percentile(waits_ms, 0.5),
+                percentile(waits_ms, 0.99), percentile(waits_ms, 1), more_mb);
+}
+
+// The server is stopped for a moment, which is what a long request looks like from outside.
+void open_the_same_page(const test_server& server) {
+    std::vector<double> waits_ms(browsers * busy_rounds);
+    const double before_mb = memory_mb(server);
+    for (int round = 0; round < busy_rounds; round++) {
+        kill(server.pid(), SIGSTOP);
+        std::vector<std::jthread> class_room;
+        for (int i = 0; i < browsers; i++)
+            class_room.emplace_back(
+                [&, i] { waits_ms[round * browsers + i] = milliseconds_of([&] { server.get("/blank.htm"); }); });
+        std::this_thread::sleep_for(busy_time);
+        kill(server.pid(), SIGCONT);
+    }
+    report("60 browsers at once, the server busy for 50 ms", waits_ms, memory_mb(server) - before_mb);
+}
+
+struct attack {
+    const char* what;
+    int connections;
+    void (*run)(const test_server& server, int number, const std::stop_token& stop);
+};
+
+std::string packet_of(const std::function<std::string()>& request, int& count) {
+    std::string packet;
+    for (count = 0; packet.size() < packet_bytes; count++) packet += request();
+    return packet;
+}
+
+void sign_up(const test_server& server, int number, const std::stop_token& stop) {
+    int user = 0, count = 0;
+    connection peer = connection::to(server.port);
+    while (!stop.stop_requested()) {
+        peer.send(packet_of(
+            [&] {
+                return get_request("/parlevo?cmd=r_newuser&user=u" + std::to_string(number) + "x" +
+                                       std::to_string(user++) + "&pass=abcdefgh&pass2=abcdefgh",
+                                   kept);
+            },
+            count));
+        while (count-- > 0 && !stop.stop_requested()) read_reply(peer);
+    }
+}
+
+void read_nothing(const test_server& server, int, const std::stop_token& stop) {
+    int count = 0;
+    connection peer = connection::to(server.port);
+    peer.send(packet_of([] { return get_request("/css/parlevo.css", kept); }, count));
+    while (!stop.stop_requested()) std::this_thread::sleep_for(10ms);
+}
+
+void greet(const test_server& server, int, const std::stop_token& stop) {
+    while (!stop.stop_requested()) connection::tls_to(server.ssl_port);
+}
+
+constexpr attack attacks[] = {
+    {"40 connections with 64 KB of sign-ups each", 40, sign_up},
+    {"100 connections that do not read their replies", 100, read_nothing},
+    {"200 that greet us over SSL, again and again", 200, greet},
+};
+
+void endure(const test_server& server, const attack& attack) {
+    const double before_mb = memory_mb(server);
+    double most_mb = before_mb;
+    std::vector<std::jthread> attackers;
+    for (int i = 0; i < attack.connections; i++)
+        attackers.emplace_back([&, i](const std::stop_token& stop) { attack.run(server, i, stop); });
+    std::vector<double> waits_ms;
+    for (const auto end = std::chrono::steady_clock::now() + attack_time; std::chrono::steady_clock::now() < end;) {
+        waits_ms.push_back(milliseconds_of([&] { server.get("/blank.htm"); }));
+        most_mb = std::max(most_mb, memory_mb(server));
+        std::this_thread::sleep_for(5ms);
+    }
+    for (std::jthread& attacker : attackers) attacker.request_stop();
+    attackers.clear();
+    report(attack.what, waits_ms, most_mb - before_mb);
+}
+
+}  // namespace
+
+int main() try {
+    std::signal(SIGPIPE, SIG_IGN);
+    test_server server(std::string("log_info ") + ini_get_default(setting::log_info));
+    if (!server.start()) return 1;
+    std::printf("%-52s %7s %8s %8s %8s %8s\n", "", "asked", "median", "99 %", "longest", "more MB");
+    open_the_same_page(server);
+    for (const attack& each : attacks) endure(server, each);
+} catch (const std::exception& failure) {  // caught, so that the server is stopped
+    std::fprintf(stderr, "%s\n", failure.what());
+    return 1;
+}
