@@ -1,0 +1,63 @@
+"""nginx in front of the server, with one connection to it that all visitors share."""
+import signal
+import socket
+import time
+
+from peers import PASSWORD, PeerTest, User, main
+
+BUFFERED, UNBUFFERED = 80, 81
+PAUSE_S = 0.05
+NGINX = """daemon off; master_process off; pid nginx.pid;
+events {}
+http {
+    access_log off;
+    client_body_temp_path temp; proxy_temp_path temp; fastcgi_temp_path temp; uwsgi_temp_path temp; scgi_temp_path temp;
+    upstream site { server 127.0.0.1:SITE; keepalive 1; }
+    proxy_http_version 1.1; proxy_set_header Connection keep-alive; proxy_bind 127.0.0.2;
+    server { listen 127.0.0.1:80; location / { proxy_pass http://site; } }
+    server { listen 127.0.0.1:81; location / { proxy_pass http://site; proxy_request_buffering off; } }
+}
+"""
+
+
+def ask(port, request, *chunks, busy=None):
+    """The status and the body of the answer. A busy server reads only when all has been sent."""
+    with socket.create_connection(("127.0.0.1", port)) as visitor:
+        head = f"{request} HTTP/1.1\r\nHost: site\r\nConnection: close\r\n" + "Transfer-Encoding: chunked\r\n" * bool(chunks)
+        body = "".join(f"{len(chunk):x}\r\n{chunk}\r\n" for chunk in (*chunks, "")) if chunks else ""
+        if busy:
+            busy.send_signal(signal.SIGSTOP)
+        visitor.sendall(f"{head}\r\n".encode())
+        if busy:
+            time.sleep(PAUSE_S)  # nginx counts a body that is there when it passes the request on
+        visitor.sendall(body.encode())
+        if busy:
+            time.sleep(PAUSE_S)
+            busy.send_signal(signal.SIGCONT)
+        answer = b"".join(iter(lambda: visitor.recv(65536), b"")).decode()
+    status, _, page = answer.partition("\r\n\r\n")
+    return int(status.split()[1]), page
+
+
+class Proxy(PeerTest):
+    def test_every_visitor_gets_his_own_answer_whatever_the_others_send(self):
+        server = self.server()
+        User(server, "ann")
+        home = self.folder("nginx")
+        (home / "nginx.conf").write_text(NGINX.replace("SITE", str(server.port)))
+        self.peer("exec nginx -p $PWD -c nginx.conf -e stderr", home, UNBUFFERED)
+        # Taken for a request of its own, it would wait for its body and find it in the next visitor's request.
+        hidden = "POST /css/parlevo.css HTTP/1.1\r\nConnection: keep-alive\r\nContent-Length: 40\r\n\r\n"
+        for port in BUFFERED, UNBUFFERED:
+            with self.subTest(port=port):
+                for _ in range(5):
+                    ask(port, "POST /blank.htm", hidden, busy=server.process)
+                    self.assertEqual(ask(port, "GET /blank.htm"), (200, "<html></html>"))
+                    self.assertEqual(ask(port, "HEAD /css/parlevo.css"), (200, ""))
+                    self.assertEqual(ask(port, "GET /blank.htm"), (200, "<html></html>"))
+                page = ask(port, "POST /parlevo", "r_login=Login&user=ann&", f"pass={PASSWORD}")[1]
+                self.assertRegex(page, r"tok=\d+_\d+_[1-9]")
+
+
+if __name__ == "__main__":
+    main("nginx")
