@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "base/emsg.h"
-#include "base/lib_active.h"
 #include "base/lib_time.h"
 #include "core/fd_watch.h"
 #include "core/kalto.h"
+#include "core/lib_active.h"
 #include "core/tcplib.h"
 
 namespace {
