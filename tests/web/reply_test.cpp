@@ -103,11 +103,10 @@ TEST_F(Reply, TextThatDoesNotFitIsDroppedWhole) {
 TEST_F(Reply, APeerThatReadsNothingIsClosedBeforeItMissesAReply) {
     configure("max_tcp_data_size 3000");
     chan& c = open_chan();
-    int served = 0;
-    test_handler = [&](chan&) { served++, hprint(std::string(2000, 'x')); };
-    const std::string request = get_request("/?cmd=test", keep_alive);
-    serve(c, request + request + request + request);
-    EXPECT_EQ(served, 3);
+    test_handler = [&](chan&) {
+        EXPECT_TRUE(chan_send(c, std::string(4000, 'x'))) << "news that are pushed meanwhile";
+    };
+    serve(c, get_request("/?cmd=test", keep_alive));
     EXPECT_FALSE(c.is_open());
 }
 
