@@ -55,7 +55,7 @@ void refuse(chan& c, console_login login) {
     case console_login::first_use: return tpl_show("admin.htm");
     case console_login::blocked:
         return cmd_ok_lang(false, "Too many recent failed logins. Try again in 10 minutes or restart the server.");
-    case console_login::wrong_address: return cmd_ok(false, cmd_admin_ip_wrong(c));
+    case console_login::wrong_address: return cmd_refuse_admin_address(c);
     case console_login::wrong_credentials: pass_fail_add(chan_remote_ip(c), console_user); [[fallthrough]];
     case console_login::no_credentials: return ask_for_credentials();
     }

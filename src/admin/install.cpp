@@ -156,6 +156,18 @@ std::string find_domain(bool interactive) {
     return domain;
 }
 
+// Who installs over SSH will open the pages from the same machine.
+std::string ask_admin_from() {
+    std::string likely = ini_get_default(setting::admin_from);
+    const char* client = getenv("SSH_CLIENT");
+    const std::string address = client ? get_word(client, 0) : "";
+    if (!address.empty() && address.find_first_not_of("0123456789.") == address.npos) likely += "," + address;
+    return prompt(likely, "Addresses from which this server will be administered, separated by commas",
+                  str_format("The administration pages of %s open only to a browser at one of these addresses. A * "
+                             "stands for any text, as in 192.168.1.*. Change it later with the setting admin_from.\n",
+                             product()));
+}
+
 // Web applications beside us run as nobody.
 void make_directories(install_run& run) {
     lib_mkdir(run.in("work/"));
@@ -203,6 +215,7 @@ bool install_new(const std::optional<std::string>& directory) {
     if (!install_is_root()) ini_setini(run.in("parlevosvr.ini"));
     pmsg("\n%s will be installed to [%s]\n\n", product(), run.dest.c_str());
     run.domain = find_domain(interactive);
+    if (interactive) run.admin_from = ask_admin_from();
     if (interactive)
         prompt("", str_format("%s is now ready to install. Press <Enter> to continue (x to cancel)", product()), "");
 

@@ -12,7 +12,8 @@
 
 struct install_run {
     std::string dest;    // the installation, absolute and without a final "/"
-    std::string domain = {};  // of a new one
+    std::string domain = {};  // of a new one, as the next
+    std::string admin_from = {};  // empty: the setting's default
     int last_backup_num = -1;
     std::vector<std::string> failed = {};
 

@@ -64,6 +64,7 @@ std::string first_value(const install_run& run, const ini_row& row) {
     if (row.index == setting::path) return run.dest;
     if (row.index == setting::authent_process && mail_server_checks_logins()) return "Tollmere";
     if (row.index == setting::show_ads && mail_server_checks_logins()) return "false";
+    if (row.index == setting::admin_from && !run.admin_from.empty()) return run.admin_from;
     if (row.index != setting::domain) return row.default_value;
     for (const char* theirs : {"x_g_primary_domain_url", "x_g_primary_domain_name"})
         if (std::string name = tollmere_get_setting(theirs); !name.empty()) return name;

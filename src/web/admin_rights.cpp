@@ -1,24 +1,42 @@
 #include "web/admin_rights.h"
 
+#include <string>
+
+#include "base/lib_file.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/tpl.h"
+
+namespace {
+
+std::string cmd_admin_ip_wrong(const std::string& address) {
+    return str_format("Administrator commands can't be performed from your ip address [%s]. To fix this, edit %s and "
+                      "change the admin_from line to \"admin_from %s\" then reload the server using "
+                      "\"parlevosvr -reload\"",
+                      address.c_str(), ini_file().c_str(), address.c_str());
+}
+
+}  // namespace
 
 bool cmd_root_check() {
     if (cur.is_admin_cmd || cur.user.isroot) return true;
     if (cur.user.isroot2 && cur.chan)
-        cmd_ok(false, cmd_admin_ip_wrong(*cur.chan));
+        cmd_refuse_admin_address(*cur.chan);
     else
         cmd_ok_lang(false, "You must be an administrator to do that");
     return false;
 }
 
-std::string cmd_admin_ip_wrong(chan& c) {
-    const char* address = chan_remote_ip(c).c_str();
-    return str_format("Administrator commands can't be performed from your ip address [%s]. To fix this, edit %s and "
-                      "change the admin_from line to \"admin_from %s\" then reload the server using "
-                      "\"parlevosvr -reload\"",
-                      address, ini_file().c_str(), address);
+void cmd_refuse_admin_address(chan& c) {
+    const std::string address = chan_remote_ip(c);
+    if (cur.is_zelvik_client) return cmd_ok(false, cmd_admin_ip_wrong(address));
+    const std::string admitted = ini_get(setting::admin_from);
+    tpl_set("address", address);
+    tpl_set("admin_from_line", "admin_from " + (admitted.empty() ? address : admitted + "," + address));
+    tpl_set("settings_file", cur.user.isroot2 ? ini_file() : std::string(lib_file_name(ini_file())));
+    tpl_set("reload_command", (cur.user.isroot2 ? get_exe_path() : "") + "parlevosvr -reload");
+    tpl_show("admin_address.htm");
 }

@@ -8,4 +8,4 @@ struct chan;
 // True for the console, a direct command, and an administrator at an address of the setting admin_from.
 // When it says no, it has answered.
 [[nodiscard]] bool cmd_root_check();
-std::string cmd_admin_ip_wrong(chan& c);  // tells an administrator how to admit his address
+void cmd_refuse_admin_address(chan& c);  // answers that, and how to admit his address

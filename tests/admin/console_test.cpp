@@ -97,7 +97,7 @@ TEST_F(Console, ARequestThatIsTooLargeTellsNothingOfItsPassword) {
 
 TEST_F(Console, WithTheFirstUserTheAddressCounts) {
     ASSERT_TRUE(test_user(server, "ann").create());
-    EXPECT_TRUE(contains(console_from(server, "127.0.0.9", login).body, "admin_from 127.0.0.9"));
+    EXPECT_TRUE(contains(console_from(server, "127.0.0.9", login).body, "admin_from 127.0.0.1,10.0.0.*,127.0.0.9<"));
     EXPECT_TRUE(contains(show(""), quick_page));
     EXPECT_EQ(send({{"cmd", "cmd_ini_reload2"}}), "+OK Parlevo config file parlevosvr.ini reloaded OK\n");
 }

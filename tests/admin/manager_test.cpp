@@ -19,6 +19,7 @@ class Manager : public testing::Test {
 protected:
     Manager() {
         write_file(dir / "tpl/ok.htm", "ok: ||message||\n");
+        write_file(dir / "tpl/admin_address.htm", "write: ||admin_from_line||\n");
         write_file(dir / "tpl/manager_commands.htm",
                    "list: ||message||\n||begin_line||\n||type|| ||cmd||\n||end_line||\n");
         lang_init();
@@ -46,7 +47,7 @@ TEST_F(Manager, OnlyAnAdministratorAtAnAllowedAddressMayRunThem) {
     for (const char* query : {"cmd=cmd_server_stop", "cmd_server_stop=Go", "cmd=exit", "cmd=cmd_manager_commands",
                               "cmd=cmd_ini_reload2", "cmd=cmd_add_users"}) {
         EXPECT_TRUE(contains(ask(asker::user, query), "You must be an administrator to do that")) << query;
-        EXPECT_TRUE(contains(ask(asker::administrator_elsewhere, query), "change the admin_from line")) << query;
+        EXPECT_TRUE(contains(ask(asker::administrator_elsewhere, query), "write: admin_from ")) << query;
     }
     EXPECT_FALSE(main_is_exiting());
     EXPECT_TRUE(contains(ask(asker::administrator, "cmd=exit"), "Parlevo Shutting Down"));

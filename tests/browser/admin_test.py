@@ -223,5 +223,15 @@ class Everybody(BrowserTest):
         ann.shot("advert")
 
 
+class AdministratorElsewhere(BrowserTest):
+    settings = "admin_from 10.0.0.1"
+
+    def test_he_reads_how_to_admit_his_address(self):
+        ann = self.user("ann")
+        open_administration(ann)
+        ann.see("admin_from 10.0.0.1,127.0.0.1")
+        ann.shot("elsewhere")
+
+
 if __name__ == "__main__":
     main()

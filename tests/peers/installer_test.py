@@ -195,9 +195,10 @@ class Installer(PeerTest):
         self.shell("mkdir -p /etc/init.d /etc/rc0.d /etc/rc1.d /etc/rc2.d /etc/rc3.d /etc/rc5.d /etc/rc6.d", self.home)
         self.run_program("-install", user=0, answers="1\nyes\n")  # no word on the licence is no
         self.assertFalse(Path("/etc/parlevosvr.ini").exists())
-        self.run_program("-install", user=0, answers=f"9\n\n\nyes\n{self.site}//\n\n")
+        self.run_program("-install", user=0, answers=f"9\n\n\nyes\n{self.site}//\n192.0.2.*\n\n")
         self.wait_until_up()
         self.assertIn(f"\npath {self.site}\n", Path("/etc/parlevosvr.ini").read_text())
+        self.assertIn("\nadmin_from 192.0.2.*\n", Path("/etc/parlevosvr.ini").read_text())
         self.shell("/etc/rc0.d/K30parlevosvr stop", "/")
         self.assertFalse(listens(PORT))
         self.shell("/etc/rc3.d/S80parlevosvr start >/dev/null 2>&1", "/")
