@@ -22,6 +22,7 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/kalto_alert.h"
+#include "core/tcplib.h"
 #include "core/tollmere.h"
 #include "shell/shell.h"
 
@@ -161,7 +162,7 @@ std::string ask_admin_from() {
     std::string likely = ini_get_default(setting::admin_from);
     const char* client = getenv("SSH_CLIENT");
     const std::string address = client ? get_word(client, 0) : "";
-    if (!address.empty() && address.find_first_not_of("0123456789.") == address.npos) likely += "," + address;
+    if (isip(address)) likely += "," + address;
     return prompt(likely, "Addresses from which this server will be administered, separated by commas",
                   str_format("The administration pages of %s open only to a browser at one of these addresses. A * "
                              "stands for any text, as in 192.168.1.*. Change it later with the setting admin_from.\n",

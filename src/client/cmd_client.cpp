@@ -250,7 +250,7 @@ void cmd_get_server_info(chan& c) {
     if (!client_check(c)) return;
     if (offers_new_version(c, false)) cmd_tpl_set_new_version();
     tpl_set_on("can_create", cmd_can_create_account(c).ok);
-    tpl_set("languages", ini_get(setting::languages));
+    tpl_set("languages", str_join(lang_language_list(), ","));
     tpl_set("pop_host", ini_get(setting::auth_pop_host));
     tpl_set_on("guest_logins",
                ini_get_int(setting::guest_logins) > 0 && !ini_true(setting::guest_logins_for_online_support_only));

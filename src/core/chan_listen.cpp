@@ -136,7 +136,7 @@ bool chan_is_listening() {
 
 std::vector<int> chan_parse_ports(int main_port, std::string_view extra_ports) {
     std::vector<int> ports{main_port};
-    while (auto word = token_next(extra_ports, " \t\r")) {
+    while (auto word = token_next(extra_ports, ", \t\r")) {
         int port = str_to_int(*word);
         if (port <= 0 || std::ranges::count(ports, port) > 0) continue;
         if (ports.size() == most_ports) {

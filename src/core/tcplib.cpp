@@ -313,5 +313,5 @@ bool lib_ip_from_match2(int socket, std::string_view exact, std::string_view pat
     if (socket == -1) return false;
     const std::string address = tcp_remoteip(socket);
     dmsg("connection from [%s]\n", address.c_str());
-    return address == exact || lib_match(patterns, address);
+    return address == exact || lib_match(str_replace(patterns, " ", ","), address);  // "10.0.0.*, 10.1.0.*"
 }

@@ -209,6 +209,7 @@ bool slaves_valid(int hid, std::string_view password) {
 bool slave_set(slaves entry) {
     entry.password = str_trim(entry.password);
     if (first_word(entry.password) != entry.password) return false;  // the slave would send the whole one
+    entry.match_ip = str_join(token_split(entry.match_ip, " ,"), ",");
     for (const keyword_row& row : keywords)
         if (row.text) entry.*row.text = first_word(str_trim(entry.*row.text));
     if (!hid_is_usable(entry.hid) || entry.host.empty()) return false;

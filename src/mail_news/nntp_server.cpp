@@ -161,8 +161,7 @@ std::map<int, int> listener_ids;  // by port; 0 until it is made
 
 std::vector<int> wanted_ports() {
     if (!ini_true(setting::nntp_listen)) return {};
-    std::vector<int> ports =
-        chan_parse_ports(ini_get_int(setting::nntp_port), str_replace(ini_get(setting::nntp_extra_ports), ",", " "));
+    std::vector<int> ports = chan_parse_ports(ini_get_int(setting::nntp_port), ini_get(setting::nntp_extra_ports));
     ports.resize(std::min(ports.size(), 1 + most_extra_ports));
     return ports;
 }

@@ -93,14 +93,14 @@ std::string_view new_password(const Uinf* old, const Uinf& changed) {
 void uinfo_ext_auth_fields_init() {
     uinfo_ext_auth_fields_free();
     read_values(ini_get(setting::authent_translate_values));
-    for (const std::string& word : token_split2(ini_get(setting::authent_translate_fields), ' ')) {
+    for (const std::string& word : token_split(ini_get(setting::authent_translate_fields), " ,")) {
         const text_halves names = str_cut(word, '=');
         if (!names.found) continue;
         const field_names field{std::string(names.before), std::string(names.after)};
         imsg("adding [%s]=[%s]\n", field.own.c_str(), field.their.c_str());
         current.fields.insert(current.fields.begin(), field);
     }
-    for (const std::string& own : token_split2(ini_get(setting::authent_write_fields), ' ')) {
+    for (const std::string& own : token_split(ini_get(setting::authent_write_fields), " ,")) {
         const field_names field{own, uinfo_ext_auth_translate_parlevo_name(own)};
         imsg("adding write [%s]=[%s]\n", field.own.c_str(), field.their.c_str());
         current.written.insert(current.written.begin(), field);

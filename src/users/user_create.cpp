@@ -148,7 +148,7 @@ void user_create_finish(const Uinf& user) {
 
 void user_add_to_all_friends_init() {
     friends_of_all.clear();
-    for (const std::string& name : token_split(ini_get(setting::friends_of_all_users), white_space)) {
+    for (const std::string& name : token_split(ini_get(setting::friends_of_all_users), " ,\t")) {
         const Uinf* user = name == "first_user" ? uinfo_find(host_id(), vars.first_uid) : user_find_login(name);
         if (user && friends_of_all.size() < max_friends_of_all) friends_of_all.push_back(user->uid);
     }

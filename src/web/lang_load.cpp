@@ -44,8 +44,16 @@ void set_time_format(language& lang, std::string_view value) {
     if (words.size() > 2) lang.time_pm = words[2];
 }
 
+// Names of files, which may hold blanks, but none at their ends.
+std::vector<std::string> names_of(std::string_view list, size_t most) {
+    std::vector<std::string> names = token_split(list, name_separators, most + 1);
+    for (std::string& name : names) name = str_trim(name);
+    std::erase(names, "");
+    return names;
+}
+
 std::vector<std::string> tpl_set_names(std::string_view list) {
-    return token_split(list, name_separators, lang_max_tpl_sets + 1);
+    return names_of(list, lang_max_tpl_sets);
 }
 
 struct data_line {
@@ -303,7 +311,7 @@ void lang_init() {
 }
 
 void lang_init_do(std::string_view list) {
-    std::vector<std::string> names = token_split(list, name_separators, lang_max_languages + 1);
+    std::vector<std::string> names = names_of(list, lang_max_languages);
     lang_free();
     if (names.empty()) {
         wmsg("No languages specified in config setting \"languages\" - defaulting to English\n");

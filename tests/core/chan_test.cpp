@@ -319,7 +319,7 @@ TEST(Addresses, DottedTextsAndPortLists) {
     for (const char* text : {"", "10.1.2", "10..1.2", ".10.1.2", "10.1.2.3.", "10.1.2.", "a.b.c.d", "1.2.3.4:80"})
         EXPECT_FALSE(isip(text)) << text;
 
-    EXPECT_EQ(chan_parse_ports(8132, "8132 80\t80 0 -5 x"), (std::vector{8132, 80}));
+    EXPECT_EQ(chan_parse_ports(8132, "8132 80\t80,81, 82 0 -5 x"), (std::vector{8132, 80, 81, 82}));
     std::string many;
     for (int port = 1; port < 200; port++) many += std::to_string(port) + " ";
     EXPECT_EQ(chan_parse_ports(0, many).size(), 100u);

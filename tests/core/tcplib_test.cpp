@@ -16,7 +16,7 @@ TEST(Addresses, ThePeerIsMatchedAgainstAList) {
     const int accepted = accept(listening, nullptr, nullptr);
 
     EXPECT_EQ(lib_ip(accepted), "127.0.0.9");
-    EXPECT_TRUE(lib_ip_from_match(accepted, "10.*,127.0.0.*"));
+    EXPECT_TRUE(lib_ip_from_match(accepted, "10.*, 127.0.0.*"));
     EXPECT_FALSE(lib_ip_from_match(accepted, "127.*,!127.0.0.9"));
     EXPECT_FALSE(lib_ip_from_match(accepted, ""));
     EXPECT_TRUE(lib_ip_from_match2(accepted, "127.0.0.9", ""));

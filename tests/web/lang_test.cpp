@@ -100,7 +100,7 @@ TEST_F(Languages, FormattingTranslatesFirstAndCutsBetweenCharacters) {
 }
 
 TEST_F(Languages, AreChosenByNameThenByThreeLetters) {
-    console_of([] { lang_init_do("English,,Deutsch(German),Deutsch,Xy"); });
+    console_of([] { lang_init_do("English,, Deutsch(German) , Deutsch,Xy"); });
     const std::pair<const char*, int> cases[] = {{"DEUTSCH", 2}, {"deutlich", 1}, {"xY", 3},
                                                  {"De", -1},     {"Xyz", -1},     {"", -1}};
     for (const auto& [name, number] : cases) {
@@ -259,6 +259,14 @@ TEST(WordRules, ReplaceWholeWordsOutsideVariables) {
         {"Chat room/group &file", "The lounge/forum &Datei"},
     };
     for (const auto& [text, replaced] : cases) EXPECT_EQ(replace_word_check(rules, text), replaced);
+}
+
+TEST_F(Languages, AHelpPageUsesTheSitesWords) {
+    set("english_replace_words \"friends\"->\"contacts\"\nenglish_replace_words \"group of\"->\"group of\"\n"
+        "english_replace_words \"group\"->\"forum\"");
+    EXPECT_EQ(site_words("<a href=\"friends.htm\">Friends</a> in a group; ||friends|| friends_of_all a_group"),
+              "<a href=\"friends.htm\">Contacts</a> in a forum; ||friends|| friends_of_all a_group");
+    EXPECT_EQ(site_words("friends\">A group of friends <friends"), "friends\">A group of contacts <friends");
 }
 
 TEST_F(Languages, WordRulesReachOnlyLaterTranslationsOfTheirOwnLanguage) {
