@@ -41,8 +41,8 @@ constexpr pref_row user_prefs[] = {
     // Features and windows
     {20, "use_instant_messages", flag, both, "true", lang_mark("Accept instant messages"),
      lang_mark("Otherwise nobody can write to you.")},
-    {21, "use_discussions", flag, both, "true", lang_mark("Show discussion groups"),
-     lang_mark("Switch it off to leave discussion groups out of the menu.")},
+    {21, "use_discussions", flag, both, "true", lang_mark("Show groups"),
+     lang_mark("Switch it off to leave groups out of the menu.")},
     {22, "use_chat_rooms", flag, both, "true", lang_mark("Show chat rooms"),
      lang_mark("Switch it off to leave chat rooms out of the menu.")},
     {23, "menu_at_top", flag, web, "false", lang_mark("Put the menu at the top"),

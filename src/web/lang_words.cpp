@@ -1,7 +1,11 @@
 #include "web/lang_words.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "base/emsg.h"
 #include "base/lib_text.h"
+#include "core/ini.h"
 
 namespace {
 
@@ -40,6 +44,18 @@ bool apply_rules(const word_rules& rules, std::string_view& rest, std::string& o
     return rest.size() != size_before;
 }
 
+// The length of what stands at the front and is no prose, else 0.
+size_t other_than_prose(std::string_view text) {
+    for (const auto& [open, close] : {std::pair{"<", ">"}, {"||", "||"}})
+        if (text.starts_with(open)) {
+            const size_t end = text.find(close, strlen(open));
+            return end == text.npos ? text.size() : end + strlen(close);
+        }
+    const auto is_name = [](char c) { return ascii_isalnum(c) || c == '_'; };
+    const std::string_view name = text.substr(0, std::ranges::find_if_not(text, is_name) - text.begin());
+    return str_contains(name, "_") ? name.size() : 0;
+}
+
 }  // namespace
 
 void replace_word_add(word_rules& rules, std::string_view rule, bool match_case) {
@@ -72,4 +88,31 @@ std::string replace_word_check(const word_rules& rules, std::string_view text) {
         text.remove_prefix(taken);
     }
     return out;
+}
+
+std::string site_words(std::string_view page) {
+    word_rules rules;
+    for (const std::string& value : ini_multi(setting::english_replace_words)) replace_word_add_setting(rules, value);
+    if (rules.empty()) return std::string(page);
+    std::string out;
+    // A piece of a page may begin within a tag.
+    if (const size_t bracket = page.find_first_of("<>"); bracket != page.npos && page[bracket] == '>') {
+        out = page.substr(0, bracket);
+        page.remove_prefix(bracket);
+    }
+    size_t prose = 0;  // what has been passed and not yet written
+    bool at_word_start = true;
+    while (prose < page.size()) {
+        const size_t other = at_word_start || !ascii_isalnum(page[prose]) ? other_than_prose(page.substr(prose)) : 0;
+        if (other == 0) {
+            at_word_start = !ascii_isalnum(page[prose++]);
+            continue;
+        }
+        out += replace_word_check(rules, page.substr(0, prose));
+        out += page.substr(prose, other);
+        page.remove_prefix(prose + other);
+        prose = 0;
+        at_word_start = true;
+    }
+    return out + replace_word_check(rules, page);
 }

@@ -5,6 +5,7 @@
 #include "base/lib_text.h"
 #include "base/safe_file.h"
 #include "web/lang.h"
+#include "web/lang_words.h"
 #include "web/tpl_engine.h"
 #include "web/tpl_path.h"
 
@@ -152,12 +153,14 @@ private:
         add_text(text);
     }
 
-    // A translation is copied: the language's table may be loaded anew while the page is still in use.
+    // A translation is copied: the language's table may be loaded anew while the page is still in use. The text of a
+    // help page is itself no phrase, so the site's own words reach it here.
     std::string_view owned(std::string_view piece) {
         const std::less_equal<const char*> not_after;
         const char* text = page_.text.data();
-        if (not_after(text, piece.data()) && not_after(piece.data(), text + page_.text.size())) return piece;
-        return page_.translations.emplace_back(piece);
+        if (!not_after(text, piece.data()) || !not_after(piece.data(), text + page_.text.size()))
+            return page_.translations.emplace_back(piece);
+        return file_is_help() ? page_.translations.emplace_back(site_words(piece)) : piece;
     }
 
     void add_text(std::string_view text) {
