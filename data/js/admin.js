@@ -36,7 +36,26 @@
     field.before(picker);
   }
 
+  // ---- A field that takes numbers has the names beside it: a click puts one's number in, or takes it out
+
+  const valuesIn = (field) => field.value.split(/[\s,]+/).filter(Boolean);
+
+  function markNames(setting) {
+    for (const name of all("[data-value]", setting))
+      name.ariaPressed = String(valuesIn(setting.querySelector("input")).includes(name.dataset.value));
+  }
+
+  document.addEventListener("click", ({ target }) => {
+    const name = target.closest("[data-value]");
+    if (!name) return;
+    const field = name.closest(".setting").querySelector("input");
+    const others = valuesIn(field).filter((value) => value !== name.dataset.value);
+    field.value = (name.ariaPressed === "true" ? others : [...others, name.dataset.value]).join(" ");
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+  });
+
   function prepare() {
+    all(".setting").forEach(markNames);
     for (const filter of all(".filter")) filter.hidden = false;
     all("[data-color]").forEach(addPicker);
     for (const log of all(".log")) log.scrollTop = log.scrollHeight;
@@ -104,6 +123,7 @@
 
   document.addEventListener("input", ({ target }) => {
     if (target.closest(".filter")) return applyFilter();
+    if (target.closest(".setting")) markNames(target.closest(".setting"));
     for (const note of all(".pinned .note.good")) note.remove();
     if (target.dataset.oneOf && target.checked)
       for (const box of all(`[data-one-of="${target.dataset.oneOf}"]`)) box.checked = box === target;

@@ -10,6 +10,9 @@
 #include "admin/console_password.h"
 #include "admin/ini_writer.h"
 #include "base/emsg.h"
+#include "base/lib_file.h"
+#include "base/lib_path.h"
+#include "base/lib_text.h"
 #include "containers/zmalloc.h"
 #include "conversation/guest_links.h"
 #include "core/identity.h"
@@ -18,6 +21,7 @@
 #include "core/tollmere.h"
 #include "federation/slaves.h"
 #include "users/cmd_prefs.h"
+#include "users/guest.h"
 #include "users/popauth.h"
 #include "users/user_table.h"
 #include "web/admin_rights.h"
@@ -37,6 +41,18 @@ constexpr int normal_priority = 2, high_priority = 3;
 
 // ---- Pages. Whoever calls one has checked the right.
 
+// Visitors would choose one and get English. Of English itself only a site's own wording is in the file.
+void warn_of_missing_languages() {
+    std::vector<std::string> missing;
+    for (const std::string& name : lang_language_list())
+        if (name != "English" && !lib_exists(file_lang(name + ".txt"))) missing.push_back("lang/" + name + ".txt");
+    if (!missing.empty())
+        tpl_set("message4",
+                lang_stringf("There is no file %s, so that language would be shown in English. The names in "
+                             "the setting \"languages\" are those of the files in lang/, without .txt",
+                             str_join(missing, ", ").c_str()));
+}
+
 void set_warnings() {
     const std::string program = kalto_program_name();
     if (slaves_is_ignoring())
@@ -51,6 +67,7 @@ void set_warnings() {
                  "effect. These settings are listed with their old values , and choosing save changes now will revert "
                  "them to their old values. You can restart %s from the manager commands page.",
                  settings_file, program.c_str(), program.c_str());
+    warn_of_missing_languages();
 }
 
 void main_page() {
@@ -98,6 +115,9 @@ void client_page() {
 void support_page() {
     cmd_login_set_guest_to_group_refs();
     tpl_set_int("online_support_setup_sample_uid", 1);
+    tpl_set_callback2(config_answerers_cb);
+    if (const Uinf* model = ini_get_int(setting::guest_logins) > 0 ? user_guest_template() : nullptr)
+        tpl_set_int("guest_template_uid", model->uid);
     option_page("admin_online_support_setup.htm", "is_admin_online_support_setup", support_options);
 }
 

@@ -7,8 +7,11 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "core/ini.h"
+#include "discussions/group_index.h"
 #include "gateways/jabber_transports.h"
+#include "user_groups/ugroup.h"
 #include "web/lang.h"
+#include "web/lang_words.h"
 #include "web/tpl.h"
 
 namespace {
@@ -59,12 +62,47 @@ void show_values(const ini_row& row) {
     }
 }
 
+// ---- Settings that hold numbers, for which a page offers the names
+
+struct named_value {
+    std::string value, name;
+};
+
+constexpr size_t most_names = 200;
+
+std::vector<named_value> groups_for_guests(bool chats) {
+    std::vector<named_value> names;
+    for (const gdat* group : gindex_get(true))
+        if (group_ischat(*group) == chats && !group_isprivate(*group))
+            names.push_back({std::to_string(group->gid), gdat_just_title(*group)});
+    return names;
+}
+
+std::vector<named_value> names_for(setting which) {
+    std::vector<named_value> names;
+    if (which == setting::guest_login_chat_rooms) names = groups_for_guests(true);
+    if (which == setting::guest_login_discussions) names = groups_for_guests(false);
+    if (which == setting::guest_login_private_talks)
+        for (const auto& [ugid, group] : ugroup_all()) names.push_back({str_format("g%d", ugid), group.name});
+    std::ranges::sort(names, {}, [](const named_value& each) { return str_lower(each.name); });
+    if (names.size() > most_names) names.resize(most_names);
+    return names;
+}
+
+void show_names(setting which) {
+    for (const auto& [value, name] : names_for(which)) {
+        tpl_set("named_value", value);
+        tpl_set("value_name", name);
+        tpl_show_cb();
+    }
+}
+
 void show_setting(const ini_row& row, std::string_view manual_site) {
     // Until it is changed, a password's default is the password.
     const char* shown_default = row.type == ini_type::password ? "" : row.default_value;
     set_kind(row.type);
     tpl_set("setting_name", row.name);
-    tpl_set("description", manual_replace(row.help, manual_site));
+    tpl_set("description", manual_replace(site_words(row.help), manual_site));
     tpl_set("example", row.example);
     tpl_set("display_default", shown_default);
     tpl_set("default", shown_default);
@@ -72,6 +110,7 @@ void show_setting(const ini_row& row, std::string_view manual_site) {
     tpl_set_on("is_overridden", ini_is_overridden(row.index));
     tpl_set_on("needs_restart", row.type == ini_type::fixed_text || row.index == setting::user_hash_num);
     tpl_set_on("is_repeatable", row.type == ini_type::repeatable);
+    tpl_set_callback5([which = row.index] { show_names(which); });
     if (row.type == ini_type::repeatable) return show_values(row);
     tpl_set("name", row.name);
     tpl_set("value", shown_value(row));
@@ -112,7 +151,7 @@ constexpr config_option quick[] = {
     heading(lang_mark("Features")),
     {setting::use_instant_messages, lang_mark("Instant messages")},
     {setting::use_chat_rooms, lang_mark("Chat rooms")},
-    {setting::use_discussions, lang_mark("Discussion groups")},
+    {setting::use_discussions, lang_mark("Groups")},
     {setting::use_user_groups, lang_mark("User groups")},
     {setting::max_daily_posts_per_user, lang_mark("Articles a day for each user")},
     {setting::user_accounts, lang_mark("Visitors may sign up")},
@@ -194,7 +233,7 @@ constexpr config_option support[] = {
     {setting::guest_logins_for_online_support_only, lang_mark("Guests come only for support")},
     {setting::guest_admin_password, lang_mark("Password for the guests' settings")},
     {setting::guest_login_chat_rooms, lang_mark("Chat rooms for guests")},
-    {setting::guest_login_discussions, lang_mark("Discussion groups for guests")},
+    {setting::guest_login_discussions, lang_mark("Groups for guests")},
     heading(lang_mark("Talks with guests")),
     {setting::guest_login_private_talks, lang_mark("Who answers")},
     {setting::guest_login_talk_greeting, lang_mark("Greeting")},
@@ -209,7 +248,7 @@ constexpr config_option other[] = {
     {setting::itemspace, lang_mark("Space for articles")},
     {setting::filespace, lang_mark("Space for the files of groups")},
     {setting::min_free_disk_space, lang_mark("Space to keep free")},
-    heading(lang_mark("Discussion groups")),
+    heading(lang_mark("Groups")),
     {setting::direct_discussion_group_access, lang_mark("Readable without logging in")},
     {setting::fts_enabled, lang_mark("Full-text search")},
     {setting::max_daily_posts_per_user, lang_mark("Articles a day for each user")},
@@ -226,6 +265,10 @@ constexpr config_option other[] = {
 const std::span<const config_option> quick_options = quick, login_options = login, web_options = web,
                                      web_colors = colors, client_options = client, support_options = support,
                                      other_options = other;
+
+void config_answerers_cb() {
+    show_names(setting::guest_login_private_talks);
+}
 
 void config_cb() {
     const std::string manual_site = register_manual_site();

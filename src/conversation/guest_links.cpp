@@ -69,7 +69,7 @@ void cmd_login_sample(chan&) {
 // Nobody is logged in here, so the page repeats the id that it is given and does not say whose it is.
 void cmd_online_support_setup(chan&) {
     const std::string& target = form_find("target");
-    tpl_set_if("target", lib_is_number(target.starts_with('g') ? target.substr(1) : target), target);
+    tpl_set("target", target);
     tpl_set_on("guests_allowed", ini_get_int(setting::guest_logins) > 0);
     cmd_show_web_page("online_support_setup.htm");
 }

@@ -136,6 +136,10 @@ bool user_is_guest(std::string_view name) {
            lang_for_each2([&](int) { return equal_nocase(name, lang_get("Guest")); });
 }
 
+const Uinf* user_guest_template() {
+    return user_first_local_uid() > 0 ? find_or_create(template_name) : nullptr;
+}
+
 time_t user_guest_since(int hid, int uid) {
     if (hid != host_id() || !uinfo_is_guest(uinfo_find(hid, uid))) return 0;
     const auto known = handed_out.find(uid);

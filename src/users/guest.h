@@ -11,6 +11,8 @@
 int user_guest_num(std::string_view name);  // 12 for "Guest12", 0 for "guest", -1 for other names
 bool user_is_guest(std::string_view name);  // a numbered one, or the word for guest in any of our languages
 bool user_guest_choose_test();              // one is free now
+// The template, made when it is first needed; null while there are no users, and where somebody else has its name.
+const Uinf* user_guest_template();
 // Since when the account has surely been its present visitor's; 0 when it is no guest account of this server.
 time_t user_guest_since(int hid, int uid);
 

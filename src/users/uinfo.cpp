@@ -195,7 +195,8 @@ std::string uinfo_display_guest_translate(maybe_user u) {
     if (!uinfo_is_guest(u)) return uinfo_display(u);
     const std::string_view name = uinfo_user(u);
     const size_t digits = name.find_first_of("0123456789");
-    return str_format("%s %d", lang_get("Guest"), digits == name.npos ? 1 : str_to_int(name.substr(digits)));
+    if (digits == name.npos) return lang_get("Guest");  // the template of the others
+    return str_format("%s %d", lang_get("Guest"), str_to_int(name.substr(digits)));
 }
 
 int uinfo_age(maybe_user u) {

@@ -110,6 +110,18 @@ class Console(BrowserTest):
         admin.see("Crew")
         admin.shot("user-groups")
 
+        open_section(admin, "Online support")
+        admin.see_no("Decide what guests may do")
+        admin.fill({"Guests at one time": "3"})
+        admin.click("Crew")
+        admin.click("Save")
+        admin.see("Decide what guests may do")
+        self.assertIn("\nguest_login_private_talks g1\n", self.server.read("parlevosvr.ini"))
+        admin.shot("guests")
+        admin.follow("Decide what guests may do")
+        admin.see("Guest")
+        admin.shot("guest")
+
         open_section(admin, "Slave servers")
         admin.fill({"Host name": "127.0.0.2"})
         admin.shot("new-slave")

@@ -65,7 +65,7 @@ TEST_F(Records, GuestsAreShownByNumberAndAShortCopyKeepsOnlyTheNames) {
     uinfo_setf(user, user_flag::is_guest, true);
     EXPECT_EQ(uinfo_display_guest_translate(user), "Guest 12");
     uinfo_sets(user, user_text::user, "guest");
-    EXPECT_EQ(uinfo_display_guest_translate(user), "Guest 1");
+    EXPECT_EQ(uinfo_display_guest_translate(user), "Guest");
 
     user.hide_ints = 1;
     user.ints.fill(5);
