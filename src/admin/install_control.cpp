@@ -113,10 +113,8 @@ bool wait_for_stop(const std::string& dest, int limit_s) {
     pmsg("Waiting for %s to stop...\n", kalto_program_name().c_str());
     for (int look = 0; look < limit_s * looks_per_second; look++) {
         const bool marker_is_there = lib_exists(marker);
-        if (!install_server_runs(dest)) {
-            if (mem_remove(marker)) imsg("It must have stopped while we were creating the stop file\n");
-            return true;
-        }
+        // A server that hung was not the one to remove the marker. It stays, so that the watchdog starts no other.
+        if (!install_server_runs(dest)) return true;
         if (!marker_is_there) file_create(marker);
         lib_msleep(1000 / looks_per_second);
     }
@@ -127,11 +125,7 @@ bool wait_for_stop(const std::string& dest, int limit_s) {
 }  // namespace
 
 bool install_server_runs(const std::string& dest) {
-    const std::string lock = in(dest, control_file::lock);
-    if (!lib_exists(lock)) return false;
-    if (!lib_get_process_lock(lock)) return true;
-    lib_free_process_lock();
-    return false;
+    return lib_process_lock_is_held(in(dest, control_file::lock));
 }
 
 std::optional<std::string> install_get_old_dest() {

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <chrono>
 #include <cstdlib>
 #include <optional>
@@ -22,6 +23,16 @@ constexpr int most_number_chars = 47;
 constexpr size_t split_chars = 4999;
 
 int process_lock = -1;
+
+// The process id of whoever holds that lock; 0 when he lives in another container.
+std::optional<pid_t> lock_holder(const std::string& path) {
+    const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (fd < 0) return {};
+    struct flock whole_file = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
+    const bool held = fcntl(fd, F_GETLK, &whole_file) == 0 && whole_file.l_type != F_UNLCK;
+    close(fd);
+    return held ? std::optional(std::max(whole_file.l_pid, 0)) : std::nullopt;
+}
 
 std::optional<struct stat> status_of(const std::string& path) {
     struct stat status;
@@ -92,27 +103,24 @@ bool lib_get_process_lock(const std::string& path) {
     if (process_lock >= 0) return true;
     lib_mkdir(path);
     imsg("lib_get_process_lock(%s)\n", path.c_str());
-    int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, lock_file_mode);
-    if (fd < 0) {
-        imsg("failed to open (%s)\n", path.c_str());
-        return false;
+    const int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, lock_file_mode);
+    if (fd >= 0 && lib_flock(fd, LOCK_EX | LOCK_NB)) {
+        process_lock = fd;
+        return true;
     }
-    if (!lib_flock(fd, LOCK_EX | LOCK_NB)) {
-        close(fd);
-        imsg("failed to flock (%s)\n", path.c_str());
-        return false;
-    }
-    process_lock = fd;
-    return true;
+    const int reason = errno;
+    imsg("failed to %s (%s)\n", fd < 0 ? "open" : "flock", path.c_str());
+    if (fd >= 0) close(fd);
+    errno = reason;
+    return false;
+}
+
+bool lib_process_lock_is_held(const std::string& path) {
+    return lock_holder(path).has_value();
 }
 
 int lib_process_lock_holder(const std::string& path) {
-    const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (fd < 0) return 0;
-    struct flock whole_file = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
-    const bool held = fcntl(fd, F_GETLK, &whole_file) == 0 && whole_file.l_type != F_UNLCK;
-    close(fd);
-    return held ? std::max(whole_file.l_pid, 0) : 0;
+    return lock_holder(path).value_or(0);
 }
 
 void lib_free_process_lock() {

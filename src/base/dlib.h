@@ -25,11 +25,12 @@ void lib_mkdir_real(const std::string& path);  // this one directory
 
 // Keeps a second program away from the data directory. A process holds at most one, and asking again is true at once.
 // The lock is not inherited over a fork, and is lost when the process closes any descriptor of that file: never open
-// it.
+// it. On failure errno says why: EWOULDBLOCK when another process holds the lock.
 [[nodiscard]] bool lib_get_process_lock(const std::string& path);
 void lib_free_process_lock();
-int lib_process_lock_holder(
-    const std::string& path);  // of another program's lock: its process id, or 0 when it is free
+// Of another program's lock, also on a disk that is read-only.
+bool lib_process_lock_is_held(const std::string& path);
+int lib_process_lock_holder(const std::string& path);  // its process id, or 0 when it is free
 
 void lib_usleep(int microseconds);
 void lib_msleep(int milliseconds);

@@ -261,6 +261,10 @@ pid_t lib_spawn_exec(const std::string& path, const std::vector<std::string>& wo
 }
 
 pid_t lib_spawn_exec_alt(std::string_view command) {
-    std::vector<std::string> words = lib_spawn_word_split_with_phrases(command, spawn_max_words, true);
+    constexpr char stand_in = '\1';
+    std::string line(command);
+    for (size_t at = 0; (at = line.find("\\\"", at)) != line.npos;) line.replace(at, 2, 1, stand_in);
+    std::vector<std::string> words = lib_spawn_word_split_with_phrases(line, spawn_max_words, true);
+    for (std::string& word : words) std::ranges::replace(word, stand_in, '"');
     return words.empty() ? 0 : lib_spawn_exec(words[0], words);
 }

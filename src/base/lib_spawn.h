@@ -55,4 +55,4 @@ void lib_spawn_kill_zombies();      // collects the finished children that nobod
 
 // Starts a program in a session of its own, with our environment and standard files. Its id; 0 when there is none.
 pid_t lib_spawn_exec(const std::string& path, const std::vector<std::string>& words);  // words[0] is its name
-pid_t lib_spawn_exec_alt(std::string_view command);
+pid_t lib_spawn_exec_alt(std::string_view command);  // in its words \" stands for a double quote

@@ -1,8 +1,10 @@
 // kalto_init.cpp: start-up. The order of the calls is the order in which the modules depend on each other.
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <cstring>
 
 #include "admin/advert.h"
 #include "admin/install_control.h"
@@ -89,7 +91,14 @@ bool installation_is_usable() {
 bool take_installation() {
     const std::string lock = file_root(control_file::lock);
     lib_mkdir(lock);
-    if (lib_get_process_lock(lock)) return true;
+    if (lib_get_process_lock(lock)) {
+        mem_remove(file_root(control_file::pid));  // or a watchdog that still watches the last server would replace us
+        return true;
+    }
+    if (errno != EWOULDBLOCK) {
+        emsg("Cannot continue as %s cannot be opened - %s\n", lock.c_str(), strerror(errno));
+        return false;
+    }
     printf("FATAL ERROR: It seems there is another instance of %s running with path=[%s]\n",
            kalto_program_name().c_str(), kalto_path().c_str());
     printf("Use \"parlevosvr -stop\" to stop it\n");
@@ -120,6 +129,16 @@ void warn_of_unwise_settings() {
     kalto_check_testing();
     if (ini_true(setting::malloc_logging)) wmsg("malloc_logging is true - performance will be impaired\n");
     if (d_malloc_list_using()) wmsg("dmalloc listing enabled - performace will be SERIOUSLY IMPAIRED\n");
+}
+
+// Without this, whoever signs up next would be the first user, and so the administrator.
+bool users_are_there() {
+    const std::string users = file_root("users.dat");
+    if (vars.last_uid == 0 || lib_exists(users)) return true;
+    emsg("Cannot continue as %s is missing, though there were users. Restore it from a backup. "
+         "If you want to start without users, create it as an empty file\n",
+         users.c_str());
+    return false;
 }
 
 void follow_version_change() {
@@ -225,12 +244,6 @@ bool detach_from_console() {
     return true;
 }
 
-void kalto_create_pid_file() {
-    const std::string path = file_root(control_file::pid);
-    // An old id that stayed would tell the watchdog that this server is dead.
-    if (!file_replace(path, str_format("%d\n", getpid()))) mem_remove(path);
-}
-
 }  // namespace
 
 bool kalto_init(bool detach) {
@@ -257,6 +270,7 @@ bool kalto_init(bool detach) {
     vars_load(false);  // this time the backup counts too
     if (vars.is_running)
         emsg("Server was not shutdown properly on last run, on %s\n", get_time(vars.last_time).c_str());
+    if (!users_are_there()) return false;
     warn_of_unwise_settings();
     mem_remove(file_root(control_file::service));
     follow_version_change();
@@ -264,13 +278,12 @@ bool kalto_init(bool detach) {
 
     start_modules(!vars.is_running);
     kalto_check_disk_space(true);
-    if (last_run_died) kalto_check_crash_message();
+    kalto_check_crash_message();  // by its markers: a crash before or after the main loop leaves nothing else
     hosts_reload_from_slaves();
     pmsg("Initialisation Complete. Server running at %s\n", kalto_ref().c_str());
 
     if (detach && !detach_from_console()) return false;
     mem_remove(file_root(control_file::die));
-    kalto_create_pid_file();
     if (ini_true(setting::fts_enabled)) fts_writer_init();  // only now is it our child
     item_fts_resume();
     kalto_watch_start();

@@ -150,6 +150,7 @@ void record_running(bool running) {
 void every_minute() {
     imsg("***** EVERY60 *****\n");
     record_running(true);
+    kalto_watch_retry();
     cmd_tell_new_version_clear();
     ugroup_remove_deleted();
     expire_log_check();
@@ -274,6 +275,7 @@ constexpr void (*loop_steps[])() = {
 }  // namespace
 
 void kalto_run() {
+    record_running(true);
     mem_remove(file_root(control_file::exit));
     smtp_idle();  // the first heartbeat says that the server is up, so these ports are open before it
     nntp_idle();

@@ -1,7 +1,8 @@
 // kalto_watch.h: the server's side of the watchdog program parlevowatch, which restarts a server that is gone and
-// crashes one that hangs. Owns the watchdog's process and its parameter file (docs/formats.md).
+// crashes one that hangs. Owns the watchdog's process, its parameter file (docs/formats.md) and the server's pid file.
 #pragma once
 
 void kalto_watch_start();
+void kalto_watch_retry();                // every minute: does what a full disk has refused at the start
 void kalto_watch_reload(bool starting);  // writes the parameter file; unless starting, tells the watchdog to read it
 void kalto_watch_kill();                 // before a clean stop, so that nothing is restarted

@@ -1,6 +1,7 @@
 // watch_main.cpp: parlevowatch, the watchdog. The server starts it (shell/kalto_watch.h) and kills it before a clean
 // stop. When the server is gone otherwise, it starts a new one and ends. When the server's heartbeat stands still,
 // it sends SIGSEGV, so that the server leaves a crash report and is gone.
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -26,13 +27,14 @@ struct parameters {
     bool auto_restart = false;
     std::string pid_file, restart_command;
     int hang_timeout_s = 0;
-    std::string heartbeat_file, die_marker, hang_marker, log_file;
+    std::string heartbeat_file, die_marker, hang_marker, log_file, exit_marker;
 };
-constexpr size_t required_lines = 6, used_lines = 8;
+constexpr size_t required_lines = 6, all_lines = 10;
 
 parameters params;
 std::string parameter_file, reload_marker;
 
+pid_t watched_pid = 0;       // 0 until the pid file names one
 time_t heartbeat_stamp = 0;  // the file's own time
 time_t last_active = 0;      // when we saw that change; 0 while there is no heartbeat to judge by
 time_t told_to_die = 0;
@@ -50,6 +52,8 @@ hang active file
 die file
 hang create file
 log file
+(not used)
+exit file
 e.g:
 1
 /usr/local/parlevo/work/parlevo.pid
@@ -59,10 +63,13 @@ e.g:
 /usr/local/parlevo/parlevo.die
 /usr/local/parlevo/work/did.hang
 /usr/local/parlevo/log/watch.log
+/usr/local/parlevo/work/did.terminate
+/usr/local/parlevo/parlevo.exit
 
 Restarts the run program when the process in the pid file is gone.
 When the hang active file has not been touched within the hang timeout, or the die file appears,
 creates the hang create file and sends the process SIGSEGV.
+While the exit file is there, an administrator is stopping the program, and it is not restarted.
 After restarting program, this program terminates
 )",
           stdout);
@@ -89,7 +96,7 @@ bool take_marker(const std::string& path) {
 bool reload_params() {
     std::vector<std::string> lines = read_lines(parameter_file);
     if (lines.size() < required_lines) return false;
-    lines.resize(used_lines);
+    lines.resize(all_lines);
     params = {atoi(lines[0].c_str()) != 0,
               lines[1],
               lines[2],
@@ -97,7 +104,8 @@ bool reload_params() {
               lines[4],
               lines[5],
               lines[6],
-              lines[7]};
+              lines[7],
+              lines[9]};
     watch_log_to(params.log_file);
     watch_log("load done\n");
     watch_log("pid=[%s]\n", params.pid_file.c_str());
@@ -126,8 +134,16 @@ bool is_overdue() {
     return last_active > 0 && time(nullptr) - last_active > params.hang_timeout_s;
 }
 
+// False without a heartbeat file: the server is reloading or stopping, and wants no judgement. False too on a disk that
+// has turned read-only: it may serve on, though its heart is not seen to beat. Only a change shows such a disk, so the
+// time of the last reading is set.
+bool can_be_touched(const std::string& path) {
+    const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_NOW}, {.tv_sec = 0, .tv_nsec = UTIME_OMIT}};
+    return utimensat(AT_FDCWD, path.c_str(), times, 0) == 0;
+}
+
 bool server_hangs() {
-    if (file_time(params.heartbeat_file) == 0) {  // it is reloading or stopping, and wants no judgement
+    if (!can_be_touched(params.heartbeat_file)) {
         last_active = 0;
         return false;
     }
@@ -165,19 +181,34 @@ void note_slow_death() {
     told_to_die = 0;
 }
 
-// False when the server is gone.
-bool watch_once() {
+enum class finding { server_is_there, server_is_gone, another_server };
+
+finding watch_once() {
     if (take_marker(reload_marker)) reload_params();
     const pid_t pid = server_pid();
     if (pid <= 0) {
         watch_log("Nothing to check\n");
-        return true;
+        return finding::server_is_there;
     }
+    if (watched_pid == 0) watched_pid = pid;
+    if (pid != watched_pid) return finding::another_server;
     watch_log("checking pid=%d\n", pid);
-    if (!spawn_pid_isalive(pid)) return false;
+    if (!spawn_pid_isalive(pid)) return finding::server_is_gone;
     if (told_to_die) note_slow_death();
     if (take_marker(params.die_marker) || server_hangs()) kill_hung_program(pid);
-    return true;
+    return finding::server_is_there;
+}
+
+void restart_server() {
+    watch_log("Failed to find it - restarting server (%s)\n", params.restart_command.c_str());
+    if (!params.auto_restart) return;
+    if (access(params.exit_marker.c_str(), F_OK) == 0) {
+        watch_log("Not restarting it, since an administrator has stopped it\n");
+        return;
+    }
+    unlink(params.pid_file.c_str());
+    unlink(params.heartbeat_file.c_str());
+    lib_spawn_exec_alt(params.restart_command);
 }
 
 }  // namespace
@@ -195,14 +226,14 @@ int main(int argc, char** argv) {
         return 0;
     }
 
-    while (watch_once()) sleep(pass_interval_s);
+    finding found;
+    while ((found = watch_once()) == finding::server_is_there) sleep(pass_interval_s);
 
-    watch_log("Failed to find it - restarting server (%s)\n", params.restart_command.c_str());
-    if (params.auto_restart) {
-        unlink(params.pid_file.c_str());
-        unlink(params.heartbeat_file.c_str());
-        lib_spawn_exec_alt(params.restart_command);
+    if (found == finding::another_server) {
+        watch_log("Ending now since another server runs, with a watchdog of its own\n");
+        return 0;
     }
+    restart_server();
     watch_log("Ending now since main server stopped\n");
     return 0;
 }

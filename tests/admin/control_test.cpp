@@ -247,7 +247,7 @@ TEST(Control, OnlyTheFreeLockProvesAStop) {
     close(lock);
     EXPECT_EQ(stop.wait(), 0);
     EXPECT_TRUE(contains(stop.output(), "Parlevo has stopped"));
-    EXPECT_FALSE(server.exists("parlevo.exit"));
+    EXPECT_TRUE(server.exists("parlevo.exit")) << "the watchdog would start a server that hung until now again";
 }
 
 TEST(Control, AStopThatTakesLongAsksWhetherToWaitOn) {

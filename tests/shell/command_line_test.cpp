@@ -74,5 +74,7 @@ TEST(CommandLine, StartUpRefusesAnUnusableInstallation) {
     refused({"-set", "path", server.path("help")}, server.path("help/user_fields.dat") + " does not exist");
     EXPECT_FALSE(server.exists("work"));
     refused({"-set", "hid", "0"}, "HID must be at least 1");
+    server.write("work/vars.dat", std::string("\0\0\0\x64\0\0\0\x05", 8) + std::string(1996, '\0'));  // 5 users
+    refused({}, server.path("users.dat") + " is missing, though there were users");
     EXPECT_TRUE(server.processes().empty());
 }

@@ -19,7 +19,6 @@ bool answers(int port) {
     return http_exchange(port, get_request("/blank.htm")).body == "<html></html>";
 }
 
-// The counters say so from the first minute hook on, five seconds after the start.
 bool marked_running(const test_server& server) {
     const std::string counters = server.read("work/vars.dat");
     return counters.size() == 2004 && counters[39] == 1;
@@ -90,7 +89,7 @@ TEST(Life, InTheForegroundItIgnoresStaleRequestsIdlesAndStopsAtCtrlC) {
     ASSERT_TRUE(server.command("uptime").starts_with("+OK"));
 
     const long ticks = processor_ticks(server.pid());
-    ASSERT_TRUE(eventually([&] { return marked_running(server); }));
+    ASSERT_TRUE(server.wait_for("log/info.log", "END EVERY60"));  // five seconds after the start
     EXPECT_LT(processor_ticks(server.pid()) - ticks, 50) << "a loop that spins would have used hundreds";
     EXPECT_FALSE(contains(server.console(), "Received"));
     EXPECT_FALSE(contains(server.read("log/info.log"), "EVERY HOUR"));
@@ -128,7 +127,8 @@ TEST(Life, AReloadFollowsTheSettingsAndSurvivesTheirLoss) {
               "0\n" + server.path("work/parlevo.pid") + "\n\"" + server.path("parlevosvr") + "\" -ini \"" +
                   server.path("parlevosvr.ini") + "\" -restart\n120\n" + server.path("work/parlevo.active") + "\n" +
                   server.path("parlevo.die") + "\n" + server.path("work/did.hang") + "\n" +
-                  server.path("log/watch.log") + "\n" + server.path("work/did.terminate") + "\n");
+                  server.path("log/watch.log") + "\n" + server.path("work/did.terminate") + "\n" +
+                  server.path("parlevo.exit") + "\n");
 
     fs::rename(server.path("parlevosvr.ini"), server.path("away.ini"));
     server.write("work/parlevo.fast_reload", "x");
@@ -152,7 +152,6 @@ TEST(Life, AReloadFollowsTheSettingsAndSurvivesTheirLoss) {
 TEST(Life, AfterACrashTheWatchdogBringsANewServerThatTellsOfIt) {
     test_server server("error_auto_restart true");
     ASSERT_TRUE(server.start());
-    ASSERT_TRUE(eventually([&] { return marked_running(server); }));
     const pid_t crashed = server.pid();
     EXPECT_EQ(server.crash(), 128 + SIGSEGV);
 
@@ -161,7 +160,7 @@ TEST(Life, AfterACrashTheWatchdogBringsANewServerThatTellsOfIt) {
     const std::string report = server.read("log/crash.log"), errors = server.read("log/error.log");
     EXPECT_TRUE(report.starts_with("Fatal error running Parlevo"));
     EXPECT_TRUE(contains(report, "Server Crashed"));
-    EXPECT_TRUE(contains(server.read("log/crash/info.log"), "END EVERY60"));
+    EXPECT_TRUE(contains(server.read("log/crash/info.log"), "Initialisation Complete"));
     EXPECT_TRUE(contains(errors, "Server was not shutdown properly on last run"));
     EXPECT_TRUE(contains(errors, "Your Parlevo server stopped due to an error and has now been restarted."));
     EXPECT_FALSE(server.exists("work/did.crash"));
@@ -239,7 +238,12 @@ TEST(Life, OnAFullDiskItServesOnAndDamagesNothing) {
     EXPECT_EQ(server.read("work/vars.dat").substr(0, 36), counters.substr(0, 36));
     EXPECT_EQ(server.read("work/vars.dat").size(), counters.size());
 
-    server.disk().free_ballast();
+    // What a full disk refuses at the start is written later.
+    for (const char* file : {"work/parlevowatch.ini", "log/watch.log"}) fs::remove(server.path(file));
+    server.disk().fill();
     ASSERT_TRUE(server.start());
+    EXPECT_FALSE(server.exists("work/parlevo.pid") || server.exists("work/parlevowatch.ini"));
+    server.disk().free_ballast();
+    EXPECT_TRUE(server.wait_for("log/watch.log", "checking pid=" + std::to_string(server.pid()), 90s));
     EXPECT_TRUE(answers(server.port));
 }

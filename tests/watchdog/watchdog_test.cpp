@@ -1,4 +1,6 @@
 // The watchdog alone. Its "server" is a sleeping child of the test, and its restart command touches a file.
+#include <unistd.h>
+
 #include <csignal>
 #include <filesystem>
 #include <thread>
@@ -15,7 +17,7 @@ protected:
         write_file(dir / "params", std::to_string(auto_restart) + "\r\n" + dir / "pid" + "\n\"/usr/bin/touch\" \"" +
                                        dir / "was restarted" + "\"\n3\n" + dir / "active" + "\n" + dir / "die" + "\n" +
                                        dir / "did.hang" + "\n" + dir / "watch.log" + "\n" + dir / "did.terminate" +
-                                       "\n");
+                                       "\n" + dir / "exit" + "\n");
     }
     void start() {
         write_parameters(true);
@@ -62,6 +64,22 @@ TEST_F(Watchdog, FollowsNewParametersAndRestartsNothingWhenToldSo) {
     EXPECT_TRUE(logs("Failed to find it"));
     EXPECT_TRUE(file_exists(dir / "pid"));
     EXPECT_FALSE(restarted() || file_exists(dir / "params.reload"));
+}
+
+TEST_F(Watchdog, LeavesAServerToTheAdministratorWhoStopsItOrHasStartedAnother) {
+    start();
+    write_file(dir / "exit", "x");
+    kill_server();
+    EXPECT_EQ(watchdog->wait(), 0);
+    EXPECT_TRUE(logs("an administrator has stopped it"));
+
+    std::filesystem::remove(dir / "exit");
+    write_file(dir / "pid", std::to_string(getpid()) + "\n");
+    watchdog.emplace(std::vector{program_path("parlevowatch"), dir / "params", dir / "params.reload"});
+    ASSERT_TRUE(logs("checking pid=" + std::to_string(getpid())));
+    write_file(dir / "pid", std::to_string(getppid()) + "\n");
+    EXPECT_EQ(watchdog->wait(), 0);
+    EXPECT_FALSE(restarted());
 }
 
 TEST_F(Watchdog, CrashesAServerOnlyOnceItsHeartbeatStandsStill) {
