@@ -111,14 +111,15 @@ const conversation = (() => {
 
   // ---- Writing
 
-  // The server cuts what is too long, so that is said in pieces, which end between words where they can.
+  // The server cuts what is too long, so each line is said by itself. Only a word that is longer than a line is broken.
   function pieces(text, maxBytes) {
+    const fitting = (part) => new TextEncoder().encodeInto(part, new Uint8Array(maxBytes)).read;
     const found = [];
     for (let rest of text.split("\n")) {
       while ((rest = rest.trim())) {
-        const fits = new TextEncoder().encodeInto(rest, new Uint8Array(maxBytes)).read;
-        const blank = rest.lastIndexOf(" ", fits);
-        const length = fits < rest.length && blank > fits / 2 ? blank : fits;
+        const fits = fitting(rest), blank = rest.lastIndexOf(" ", fits);
+        const [word] = rest.slice(blank + 1).split(" ", 1);
+        const length = fits < rest.length && blank > 0 && fitting(word) === word.length ? blank : fits;
         found.push(rest.slice(0, length));
         rest = rest.slice(length);
       }
@@ -172,11 +173,23 @@ const conversation = (() => {
     form.requestSubmit();
   });
 
+  // Back and Reload would bring him in again, so they lead elsewhere.
+  function forgetPage() {
+    const { elsewhere } = document.body.dataset;
+    if (!elsewhere || new URL(elsewhere, location).origin !== location.origin) return;
+    history.replaceState(null, "", elsewhere);
+    const frame = parlevo.frameWindow();
+    frame?.history.replaceState({ ...frame.history.state, page: location.href }, "");
+  }
+
   // What he has said goes first, and no poll comes after.
   byId("leave").addEventListener("submit", async (event) => {
     event.preventDefault();
     await inOrder(() => inTurn(end));
     if (box) box.value = "";
+    const { action } = event.target;
+    forgetPage();
+    event.target.action = action;
     event.target.submit();
   });
 

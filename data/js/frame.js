@@ -59,6 +59,8 @@ function RefreshArticles() {
 
   function showPlace() {
     for (const link of all("#places a")) link.ariaCurrent = link.dataset.place === place ? "page" : null;
+    const talk = page()?.querySelector("#say [name=tid]")?.value;
+    for (const link of all("#open-talks a")) link.hidden = link.dataset.talk === talk;
     const unread = document.querySelector("#places .count")?.firstChild.textContent;
     const titles = new Set([page()?.title, siteTitle].filter(Boolean));
     document.title = (unread ? `(${unread}) ` : "") + [...titles].join(" – ");
@@ -69,7 +71,7 @@ function RefreshArticles() {
     const askedAt = (menuAskedAt = Date.now());
     const fresh = await fetchPage(given.menu).catch(() => null);  // the poll reports a lost connection
     if (!fresh || askedAt !== menuAskedAt) return;
-    for (const region of all("#places, #friends, #myself, .me:not([open]) .sheet")) renew(region, fresh);
+    for (const region of all("#places, #open-talks, #friends, #myself, .me:not([open]) .sheet")) renew(region, fresh);
     given.sound = fresh.body.dataset.sound ?? "";
     showPlace();
   }

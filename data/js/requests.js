@@ -1,13 +1,12 @@
-// The frame's part in talks and rooms: it shows a request or an invitation above whatever page is open, and the way
-// back to the talks that he has not left.
+// The frame's part in talks and rooms: it shows a request or an invitation above whatever page is open.
 "use strict";
 
-// By the talk's id: { address, text }, and what talk.js keeps there.
+// By the talk's id, what talk.js keeps while he is elsewhere.
 window.openTalks = new Map();
 
 (() => {
   const stage = document.querySelector(".stage iframe");
-  const requests = document.getElementById("requests"), waysBack = document.getElementById("open-talks");
+  const requests = document.getElementById("requests");
   const answered = new Set();  // a poll that was on its way may bring one again
   const key = (form) => (form ? form.elements.hid.value + ":" + form.elements.tid.value : "");
 
@@ -27,12 +26,5 @@ window.openTalks = new Map();
     answered.add(key(form));
     form.remove();
     if (body.get("cmd") === "cmd_request_accept") parlevo.showIn(stage.contentWindow, form.dataset.source);
-  });
-
-  stage.addEventListener("load", () => {
-    const here = stage.contentDocument?.querySelector("#say [name=tid]")?.value;
-    const link = ([, { address, text }]) =>
-      Object.assign(document.createElement("a"), { href: address, target: stage.name, textContent: text });
-    waysBack.replaceChildren(...[...openTalks].filter(([id]) => id !== here).map(link));
   });
 })();

@@ -13,7 +13,7 @@
 
   const openTalks = parlevo.frameWindow()?.openTalks, id = form.elements.tid.value;
   const kept = openTalks?.get(id) ?? { mine: 0, theirs: 0, html: "", draft: "" };  // and the numbers of the next lines
-  openTalks?.set(id, Object.assign(kept, { address: given.self, text: given.wayBack }));
+  openTalks?.set(id, kept);
   lines.innerHTML = kept.html;
   box.value = box.defaultValue = kept.draft;
   if (openTalks) delete form.dataset.unsent;

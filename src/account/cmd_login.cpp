@@ -216,6 +216,7 @@ void cmd_logout(chan& c) {
     const int uid = cmd_cur_local_uid();
     if (uid == 0) return cmd_login(c);
     const std::string page = c.loggedin ? c.loggedin->after_logout_page : "";
+    const bool is_guest = cmd_cur_inf() && uinfo_is_guest(cmd_cur_inf());
     gmsg({log_id::users, log_id::actions}, "User %s (%s) logged out\n", cur.user.display.c_str(),
          cmd_cur_full_user_name().c_str());
     user_logout2(host_id(), uid);
@@ -224,8 +225,10 @@ void cmd_logout(chan& c) {
     forget_this_browser(c);
     if (is_web_address(page))
         cur.reply.location = page;
-    else
+    else {
+        tpl_set_on("was_guest", is_guest);
         tpl_show("logged_out.htm");
+    }
 }
 
 void cmd_call_logout() {

@@ -57,6 +57,7 @@ void set_writing_vars(int gid) {
     member_settings(gid);
     // Half a line less than fits, for what is lost when the words are wrapped.
     tpl_set_int("max_line_length", chat_line_width() * (2 * chat_max_lines - 1) / 2);
+    tpl_set_int("line_width", chat_line_width());
     tpl_set_cmd2(cur.user.hid, "leave_chat_ref", "cmd_chat_leave", "&hid=%d&gid=%d", host_id(), gid);
     tpl_set_callback(cmd_users_cb);
 }
@@ -87,7 +88,7 @@ void show_menu_again(chan& c, bool with_file) {
 
 // ---- Who is there
 
-std::string invite_options(int uid) {
+std::string invite_options(int gid, int uid) {
     std::string options;
     const auto add = [&](bool is_ugroup, const friend_entry& entry) {
         const std::string option = str_format("<option value=\"%d_%d_%d\">%s</option>\n", is_ugroup, entry.hid,
@@ -96,7 +97,9 @@ std::string invite_options(int uid) {
     };
     for (const friend_entry& entry : user_get_sorted_friends(uid)) {
         const bool is_himself = entry.hid == host_id() && entry.uid == uid;
-        if (entry.uid > 0 && !is_himself && presence_is_there(user_state_get(entry.hid, entry.uid))) add(false, entry);
+        if (entry.uid > 0 && !is_himself && !online_find(gid, entry.hid, entry.uid) &&
+            presence_is_there(user_state_get(entry.hid, entry.uid)))
+            add(false, entry);
     }
     for (const friend_entry& entry : user_ugroups_read(uid))
         if (entry.hid == host_id() && entry.flags & umember_flag::can_send_to) add(true, entry);
@@ -281,7 +284,7 @@ void cmd_chat_users(chan& c) {
     cmd_tpl_reset();
     tpl_set_on("chat_show_users", chat_show_users(c));
     tpl_set_callback(cmd_users_cb);
-    if (cur.user.local) tpl_set("invite_options", invite_options(cur.user.uid));
+    if (cur.user.local) tpl_set("invite_options", invite_options(form_find_int("gid"), cur.user.uid));
     tpl_show2("c_users.htm");
 }
 

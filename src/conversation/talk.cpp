@@ -35,6 +35,7 @@ constexpr size_t window_lines = 5;
 constexpr size_t talk_max_history = 999'000;  // bytes
 constexpr size_t heading_max_bytes = 200;
 constexpr int idle_limit_s = 1800;
+constexpr int poll_delay_s = 3;  // by which a browser's poll may be late
 constexpr int typing_line_number = -1;
 
 constexpr int starter_side = 0, partner_side = 1;
@@ -46,6 +47,8 @@ struct talk_side : talk_party {
 
     std::deque<talk_line> lines;  // oldest first
     int lines_ever = 0;
+    int said = 0;  // those that are not notices
+    int read = 0;  // how many of the other side's he has read
     std::string typing;
 
     time_t last_access = 0;  // 0: never
@@ -131,7 +134,9 @@ void store_line(const seat& by, std::string_view text, bool is_notice) {
     if (window.lines.size() == window_lines) window.lines.pop_front();
     window.lines.push_back({number, order, std::string(text), is_notice});
     window.typing.clear();
+    window.said += !is_notice;
     push_change(by.in, window, number, text);
+    if (by.other().listening) by.other().read = by.side().said;
     add_to_history(by, text);
     by.in.last_activity = time_now();
 }
@@ -166,6 +171,12 @@ std::optional<seat> access(int id, int hid, int uid) {
     const std::optional<seat> found = talk_index(id, hid, uid);
     if (found) talk_accessedi(*found);
     return found;
+}
+
+std::optional<seat> access_to_read(int id, int hid, int uid, talk_window whose) {
+    const std::optional<seat> reader = access(id, hid, uid);
+    if (reader && whose == talk_window::partners) reader->side().read = reader->other().said;
+    return reader;
 }
 
 const char* away_phrase(const talk_side& side) {
@@ -354,7 +365,7 @@ bool talk_saying(int id, int hid, int uid, int sequence, std::string_view typing
 // ---- Reading
 
 std::optional<talk_view> talk_get(int id, int hid, int uid, talk_window whose) {
-    const std::optional<seat> reader = access(id, hid, uid);
+    const std::optional<seat> reader = access_to_read(id, hid, uid, whose);
     if (!reader) return {};
     const talk_side& window = reader->window(whose);
     talk_view view{.typing = window.typing};
@@ -369,7 +380,7 @@ std::string talk_get_saying(int id, int hid, int uid, talk_window whose) {
 }
 
 std::optional<talk_line> talk_get_line(int id, int hid, int uid, talk_window whose, int number) {
-    const std::optional<seat> reader = access(id, hid, uid);
+    const std::optional<seat> reader = access_to_read(id, hid, uid, whose);
     if (!reader) return {};
     for (const talk_line& line : reader->window(whose).lines)
         if (line.number >= number) return line;
@@ -379,6 +390,22 @@ std::optional<talk_line> talk_get_line(int id, int hid, int uid, talk_window who
 std::string talk_display(int id, int hid, int uid, talk_window whose) {
     const std::optional<seat> reader = talk_index(id, hid, uid);
     return reader ? reader->window(whose).display : "";
+}
+
+std::vector<open_talk> talk_open_ones(int hid, int uid) {
+    const auto his = talks_of_user.find({hid, uid});
+    if (his == talks_of_user.end()) return {};
+    const time_t looked_since = time_now() - ini_get_time(setting::web_talk_refresh) - poll_delay_s;
+    std::vector<open_talk> open;
+    for (const int id : his->second) {
+        const seat he = *talk_index(id, hid, uid);
+        const talk_side &side = he.side(), &partner = he.other();
+        const int unread = side.last_access > looked_since ? 0 : partner.said - side.read;
+        const bool is_over = partner.left || he.in.request_failed;
+        if (side.last_access != 0 && !side.left && (!is_over || unread > 0))
+            open.push_back({id, partner.display, unread});
+    }
+    return open;
 }
 
 // ---- Coming and going

@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 struct chan;
 
@@ -64,6 +65,14 @@ std::string talk_get_saying(int id, int hid, int uid, talk_window whose);
 // The line of that number, or the oldest one that is still kept when that has gone.
 std::optional<talk_line> talk_get_line(int id, int hid, int uid, talk_window whose, int number);
 std::string talk_display(int id, int hid, int uid, talk_window whose);
+
+// Those to which he can go back: he is in them, and his partner has not left, or only after lines that he has not read.
+struct open_talk {
+    int id = 0;
+    std::string partner;
+    int unread = 0;  // his partner's lines; 0 while he has the talk before him
+};
+std::vector<open_talk> talk_open_ones(int hid, int uid);
 
 // ---- Coming and going
 

@@ -79,6 +79,12 @@ int new_articles(const listed_group& each) {
     return cmd_group_get_num_items_int(each.group, each.sub.last_item);
 }
 
+// In a room in which he has been.
+int new_lines(const listed_group& each) {
+    const bool counts = each.sub.last_item > 0 && !is_closed_to(each.group.hid, each.group.gid, cmd_cur_uid());
+    return counts ? group_get_num_new_int(each.group, each.sub.last_item) : 0;
+}
+
 // ---- Rows
 
 bool client_is_at_least(std::string_view version) {
@@ -115,7 +121,7 @@ std::string group_data(const listed_group& each) {
 void show_row(const listed_group& each, int row) {
     const gdat& group = each.group;
     const bool is_chat = group_ischat(group);
-    const int unseen = new_articles(each);
+    const int unseen = is_chat ? new_lines(each) : new_articles(each);
     const bool may_post =
         !is_chat && (group.hid != host_id() || member_can_post(group.gid, cmd_cur_hid(), cmd_cur_uid()));
     cmd_tpl_set_group_row(group);
@@ -331,9 +337,12 @@ void cmd_tpl_set_menu_groups() {
         int hid, gid, count;
     };
     std::vector<menu_group> groups;
-    int64_t total = 0;
+    int64_t total = 0, lines = 0;
     for (const listed_group& each : cmd_listed_groups()) {
-        if (group_ischat(each.group)) break;
+        if (group_ischat(each.group)) {
+            lines += new_lines(each);
+            continue;
+        }
         groups.push_back({each.group.hid, each.group.gid, new_articles(each)});
         total += groups.back().count;
     }
@@ -343,6 +352,7 @@ void cmd_tpl_set_menu_groups() {
     }
     tpl_set_on("has_discussions", cmd_use_discussions());
     tpl_set_if("new_articles", total > 0, std::to_string(total));
+    tpl_set_if("new_lines", lines > 0, std::to_string(lines));
     tpl_set_callback2([groups] {
         for (const menu_group& each : groups) {
             tpl_set("menu_group_ref", cmd_group_ref(each.hid, each.gid));
@@ -358,9 +368,12 @@ bool cmd_subscriptions_changed(loggedin_entry& session) {
     uint64_t digest = 0;
     for (const sub_rec& sub : session.subs) {
         const gdat* group = group_getrec_fast(sub.hid, sub.gid);
-        if (!group || group_ischat(*group)) continue;
-        for (const int number : {group->max, group->tot, group->first_not_accepted})
-            digest = digest * 1'000'003 + number;
+        if (!group) continue;
+        if (group_ischat(*group))  // the first new line tells, not each
+            digest = digest * 1'000'003 + (group->max > sub.last_item ? sub.last_item + 1 : 0);
+        else
+            for (const int number : {group->max, group->tot, group->first_not_accepted})
+                digest = digest * 1'000'003 + number;
     }
     return std::exchange(session.groups_digest, digest) != digest;
 }

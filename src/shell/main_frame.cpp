@@ -13,6 +13,7 @@
 #include "base/emsg.h"
 #include "base/lib_text.h"
 #include "client/cmd_client.h"
+#include "conversation/talk.h"
 #include "core/chan.h"
 #include "core/tollmere.h"
 #include "discussion_pages/cmd_group_sub.h"
@@ -106,6 +107,30 @@ void set_message_vars() {
     tpl_set_int("last_message", messages.last_mid);
 }
 
+uint64_t digest_of(const std::vector<open_talk>& talks) {
+    uint64_t digest = 0;
+    for (const open_talk& each : talks)
+        for (const int number : {each.id, each.unread}) digest = digest * 1'000'003 + number;
+    return digest;
+}
+
+void set_talk_vars() {
+    const std::vector<open_talk> talks = talk_open_ones(cmd_cur_hid(), cmd_cur_uid());
+    if (cur.chan->loggedin) cur.chan->loggedin->talks_digest = digest_of(talks);
+    int unread = 0;
+    for (const open_talk& each : talks) unread += each.unread;
+    tpl_set_if("talks_unread", unread > 0, std::to_string(unread));
+    tpl_set_callback5([talks] {
+        for (const open_talk& each : talks) {
+            tpl_set_cmd("talk_ref", "cmd_talk", "&tid=%d", each.id);
+            tpl_set_int("talk_id", each.id);
+            tpl_set("talk_partner", each.partner);
+            tpl_set_if("talk_unread", each.unread > 0, std::to_string(each.unread));
+            tpl_show_cb();
+        }
+    });
+}
+
 void set_menu_vars() {
     const Uinf* user = cmd_cur_inf();
     set_user_vars();
@@ -128,6 +153,7 @@ void set_menu_vars() {
     tpl_set_callback(r_friends_cb);
     tpl_set_callback1(cmd_auto_login_links_cb);
     cmd_tpl_set_menu_groups();
+    set_talk_vars();
 }
 
 void cmd_quick_menu(chan&) {
@@ -170,7 +196,10 @@ bool take_news(loggedin_entry& session) {
         tpl_set("friend_updates", std::exchange(session.popup, {}));
         any = true;
     }
-    if (std::exchange(session.qmenu_reload, false)) announce("do_qmenu_reload", "qmenu_ref", "quick_menu");
+    const uint64_t talks = digest_of(talk_open_ones(session.hid, session.uid));
+    const bool talks_changed = std::exchange(session.talks_digest, talks) != talks;
+    if (std::exchange(session.qmenu_reload, false) || talks_changed)
+        announce("do_qmenu_reload", "qmenu_ref", "quick_menu");
     if (std::exchange(session.friends_reload, false) && (prefers("friends_frame") || prefers("friends_window")))
         announce("do_friends_reload", "friends_ref", "cmd_friends");
     if (cmd_subscriptions_changed(session)) announce("do_articles_reload", "qmenu_ref", "quick_menu");

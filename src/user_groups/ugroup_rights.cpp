@@ -49,8 +49,8 @@ bool ugroup_can_send_to(int ugid, int hid, int uid) {
 bool ugroup_can_view_members(int ugid, int hid, int uid) {
     const ugroup* group = ugroup_get(ugid);
     const umember_list* list = group ? ugroup_members_get(ugid) : nullptr;
-    return list && (user_isroot(hid, uid) ||
-                    umember_can_view_members(*group, uid > 0 ? list->find(hid, uid) : nullptr, *list));
+    return list &&
+           (user_isroot(hid, uid) || umember_can_view_members(*group, uid > 0 ? list->find(hid, uid) : nullptr, *list));
 }
 
 bool ugroup_is_known_to(int ugid, int hid, int uid) {

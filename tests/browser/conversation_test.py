@@ -41,6 +41,7 @@ class Conversation(BrowserTest):
         show_people(ann)
         ann.click("Invite")
         ann.see("Invitation sent")
+        ann.see("Workshop")
         show_people(ann)
         bob.menu.see("Ann invites you to Workshop")
         bob.shot("invitation")
@@ -91,6 +92,15 @@ class Conversation(BrowserTest):
         self.assertNotIn("Can you hear me?", ann.text())
         self.assertTrue(ann.script(AT_END))
 
+        links = " ".join(f"http://example.org/{n}/{'x' * 95}" for n in range(8))
+        say(bob, "See " + links)
+        ann.see("/7/xxx")
+        for link in links.split():
+            self.assertIn(link, ann.text())
+
+        cid.go("Messages")
+        say(bob, "Is Cid still here?")
+        cid.menu.find("#places [data-place=rooms] .news")
         bob.follow("Leave")
         bob.follow("View transcript")
         bob.see("Coffee at ten?")
@@ -129,6 +139,9 @@ class Conversation(BrowserTest):
         ann.shot("talk")
 
         bob.go("Messages")
+        say(ann, "Bob?")
+        bob.menu.find("#open-talks .news")
+        bob.menu.find("#places .news")
         bob.shot("way-back")
         bob.menu.click("Back to your talk with Ann")
         bob.see("Shelf 0 is cut")
@@ -138,9 +151,15 @@ class Conversation(BrowserTest):
 
         ann.follow("Leave Conversation")
         bob.see("Ann has left")
+        ann.script("history.back()")
+        ann.see("Friends")
+        ann.script("history.forward()")
         ann.follow("View transcript")
         ann.see("Transcript of private conversation between Ann and Bob")
         self.assertNotIn("Back to your talk", ann.menu.text())
+        self.assertEqual(bob.text().count("Ann is here now"), 0)
+        bob.go("Messages")
+        bob.menu.see_no("Back to your talk")
 
         bob.command("cmd=user_list&hid=1&uid=1")
         bob.follow("Talk")
