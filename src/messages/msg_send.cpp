@@ -31,7 +31,7 @@
 namespace {
 
 constexpr std::string_view host_command = "send_message";
-constexpr int max_hosts_asked = 50;  // at once for one send, each on a connection of its own; the rest is queued
+constexpr int max_hosts_asked = 50;  // at once for one send, each on a connection of its own
 
 const char* delivery_text(delivery code) {
     switch (code) {
@@ -184,13 +184,17 @@ struct send_run {
     std::string language = lang_current();
     std::vector<send_target> targets = {};
     size_t next_target = 0;
-    int chan_id = 0;  // of the request that is parked for the answers of other servers, while it is
-    int asked = 0;    // how many of those
+    int chan_id = 0;             // of the request that is parked for the answers of other servers, while it is
+    bool is_background = false;  // it waits for those answers without a request
+    int unanswered = 0;          // how many of them are still to come
+    bool is_held = false;        // until one of them has come
+
+    bool awaits_answers() const { return chan_id || is_background; }
 
     bool has_served_all() const { return next_target == targets.size(); }
 };
 
-std::set<std::shared_ptr<send_run>> between_turns;
+std::set<std::shared_ptr<send_run>> under_way;  // those that a shutdown must finish
 
 bool wants_no_own_copy(const umessage_parameters& request, const umsg_recipient& member) {
     return member.hid == request.from_hid && member.uid == request.from_uid && member.hid == host_id() &&
@@ -230,21 +234,28 @@ void address_to(umessage_parameters& request, const send_target& target) {
     request.to_filter = target.filter;
 }
 
-// Nothing when the result comes later, to the request that is parked.
+umessage_result queue_for_host(const umessage_parameters& request) {
+    return remote_send_messagef_background(request)
+               ? umessage_result{delivery::offline, delivery_text(delivery::offline)}
+               : failure(lang_get("The message could not be queued for the other server"));
+}
+
+void take_host_answer(const std::shared_ptr<send_run>& run, const web_result& result);
+
+// What is queued has no files; with those it is asked as soon as another answer has come (must_wait).
+std::optional<umessage_result> deliver_elsewhere(const std::shared_ptr<send_run>& run, int delivery_id) {
+    const bool has_no_place = run->request.attachments.empty() && run->unanswered >= max_hosts_asked;
+    if (!run->awaits_answers() || has_no_place) return queue_for_host(run->request);
+    run->unanswered++;
+    ask_host(run->request, run->chan_id, delivery_id,
+             [run](const web_result& result) { take_host_answer(run, result); });
+    return std::nullopt;
+}
+
+// Nothing when the result comes later.
 std::optional<umessage_result> deliver_one(const std::shared_ptr<send_run>& run, int delivery_id) {
     const umessage_parameters& request = run->request;
-    if (request.to_hid != host_id()) {
-        if (!run->chan_id || ++run->asked > max_hosts_asked)
-            return remote_send_messagef_background(request)
-                       ? umessage_result{delivery::offline, delivery_text(delivery::offline)}
-                       : failure(lang_get("The message could not be queued for the other server"));
-        ask_host(request, run->chan_id, delivery_id, [awaited = std::weak_ptr(run)](const web_result& result) {
-            if (awaited.expired() || !awaited.lock()->chan_id)
-                return;  // the time is over, and the connection may wait for something else
-            wait_command_results(result.request_id, result.arg, result.ok, result.final, result.text);
-        });
-        return std::nullopt;
-    }
+    if (request.to_hid != host_id()) return deliver_elsewhere(run, delivery_id);
     if (request.to_uid != outside_uid || request.from_hid != host_id()) return local_send_messagef(request);
     const message_gateway* gateway = gateway_for(request.from_uid, request.address);
     return gateway ? gateway->send(request, run->chan_id, delivery_id) : local_send_messagef(request);
@@ -328,11 +339,19 @@ std::shared_ptr<send_run> begin_run(umessage_parameters request, std::span<const
     return run;
 }
 
-// False when every target has been served or asked.
+bool must_wait(const send_run& run) {
+    return run.awaits_answers() && run.unanswered >= max_hosts_asked && !run.request.attachments.empty() &&
+           run.targets[run.next_target].who.hid != host_id();
+}
+
+// False when every target has been served or asked, or when it is held.
 bool deliver_some(const std::shared_ptr<send_run>& run, const turn& time) {
     const lang_scope language(run->language);
     umsg_deliver_log_only1(true, run->next_target > 0);
+    run->is_held = false;
     while (!run->has_served_all()) {
+        run->is_held = must_wait(*run);
+        if (run->is_held) break;
         const int n = int(run->next_target++);
         send_target& target = run->targets[n];
         if (target.result) continue;
@@ -341,11 +360,11 @@ bool deliver_some(const std::shared_ptr<send_run>& run, const turn& time) {
         if (time.is_over()) break;
     }
     umsg_deliver_log_only1(false);
-    if (run->has_served_all())
-        between_turns.erase(run);
+    if (run->has_served_all() && !run->is_background)
+        under_way.erase(run);
     else
-        between_turns.insert(run);
-    return !run->has_served_all();
+        under_way.insert(run);
+    return !run->has_served_all() && !run->is_held;
 }
 
 // With nobody left to answer, `done` will not run. The sender is to find the message among those that he has sent, or
@@ -368,6 +387,51 @@ void deliver_and_answer(chan& c, const std::shared_ptr<send_run>& run) {
         return false;
     };
     cmd_change_in_turns(c, work, [run] { run->done(run->request, outcome_of(*run)); });
+}
+
+// With or without a parked request: `done` is called when the last result is there.
+void end_background(const std::shared_ptr<send_run>& run) {
+    if (!run->is_background || !run->has_served_all() || !is_complete(*run)) return;
+    run->is_background = false;
+    under_way.erase(run);
+    const lang_scope language(run->language);
+    run->done(run->request, outcome_of(*run));
+}
+
+bool send_turn(const std::shared_ptr<send_run>& run, const turn& time) {
+    if (deliver_some(run, time)) return true;
+    if (run->is_held) return false;  // the next answer goes on
+    end_background(run);
+    if (!run->chan_id) return false;  // the last answer has come at once
+    if (!wait_ticket_holder(wait_ticket_for(run->chan_id)))
+        end_without_answer(*run);
+    else if (is_complete(*run))
+        wait_command_results(run->chan_id, every_target, false, false, "");
+    return false;
+}
+
+void send_in_turns(const std::shared_ptr<send_run>& run) {
+    turns_begin([run](const turn& time) { return send_turn(run, time); });
+}
+
+// With nobody there to try again, what can be queued is queued for a server that does not answer.
+umessage_result background_result(const send_run& run, const send_target& target, const web_result& result) {
+    if (result.ok || !run.request.attachments.empty())
+        return result_of_answer({.ok = result.ok, .final = true, .arg = 0, .text = std::string(result.text)});
+    umessage_parameters request = run.request;
+    address_to(request, target);
+    return queue_for_host(request);
+}
+
+void take_host_answer(const std::shared_ptr<send_run>& run, const web_result& result) {
+    run->unanswered--;
+    if (run->chan_id) {  // else its time is over, and the connection may wait for something else
+        wait_command_results(run->chan_id, result.arg, result.ok, result.final, result.text);
+    } else if (run->is_background) {
+        run->targets[result.arg].result = background_result(*run, run->targets[result.arg], result);
+        end_background(run);
+    }
+    if (std::exchange(run->is_held, false)) send_in_turns(run);
 }
 
 // ---- From another server
@@ -455,32 +519,31 @@ void cmd_deliver_messages(chan& c, umessage_parameters request, std::span<const 
 
     run->chan_id = c.id;
     await_answers(c, run);  // before anybody is asked, since an answer may come at once
-    turns_begin([run](const turn& time) {
-        if (deliver_some(run, time)) return true;
-        if (!run->chan_id) return false;  // the last answer has come at once
-        if (!wait_ticket_holder(wait_ticket_for(run->chan_id)))
-            end_without_answer(*run);
-        else if (is_complete(*run))
-            wait_command_results(run->chan_id, every_target, false, false, "");
-        return false;
-    });
+    send_in_turns(run);
 }
 
-turn_work umsg_delivery_work(umessage_parameters request, std::span<const umsg_recipient> recipients, send_done done) {
-    return [run = begin_run(std::move(request), recipients, std::move(done))](const turn& time) {
-        if (deliver_some(run, time)) return true;
-        const lang_scope language(run->language);
-        run->done(run->request, outcome_of(*run));
-        return false;
-    };
+void umsg_deliver_in_background(umessage_parameters request, std::span<const umsg_recipient> recipients,
+                                send_done done) {
+    const std::shared_ptr<send_run> run = begin_run(std::move(request), recipients, std::move(done));
+    run->is_background = true;
+    send_in_turns(run);
 }
 
 void umsg_finish_sends() {
-    for (const std::shared_ptr<send_run>& run : std::exchange(between_turns, {})) {
+    for (const std::shared_ptr<send_run>& run : std::exchange(under_way, {})) {
+        const bool is_background = std::exchange(run->is_background, false);
         run->chan_id = 0;  // what is left for other servers is queued
         deliver_some(run, turn());
-        end_without_answer(*run);
+        if (!is_background) {
+            end_without_answer(*run);
+            continue;
+        }
+        for (send_target& each : run->targets)
+            if (!each.result) each.result = failure(lang_get("No reply from remote server"));
+        run->is_background = true;
+        end_background(run);
     }
+    under_way.clear();
 }
 
 message_gateway_table::message_gateway_table(std::initializer_list<message_gateway> rows) {

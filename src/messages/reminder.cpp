@@ -44,7 +44,7 @@ struct reminder_list {
     int next_uid_to_search = 0;  // while the list is being gathered from the stores
     bool has_lost_a_write = false;
     bool is_at_work = false;  // in turns
-    turn_work sending;        // a delayed message that is on its way to many
+    bool is_sending = false;  // a delayed message is on its way, perhaps to other servers
 } reminders;
 
 // ---- The file
@@ -144,6 +144,7 @@ void send_delayed(const reminder_key& key, const umsg& reminder, umessage_parame
         if (!refusal.empty()) return finish(key, reminder, {false, refusal});
     }
     const auto done = [key, reminder](const umessage_parameters& sent, const send_outcome& outcome) {
+        reminders.is_sending = false;
         if (outcome.reached.empty()) return finish(key, reminder, {false, outcome.text});
         std::vector<std::string> troubles;
         if (outcome.code == delivery::partial) troubles.push_back(outcome.text);
@@ -153,7 +154,8 @@ void send_delayed(const reminder_key& key, const umsg& reminder, umessage_parame
             troubles.push_back(copy.text);
         finish(key, reminder, {true, str_join(troubles, "\n")});
     };
-    reminders.sending = umsg_delivery_work(std::move(request), recipients, done);
+    reminders.is_sending = true;
+    umsg_deliver_in_background(std::move(request), recipients, done);
 }
 
 void send_reminder(const reminder_key& key) {
@@ -175,20 +177,18 @@ void send_reminder(const reminder_key& key) {
         send_delayed(key, *reminder, std::move(request));
 }
 
-// False when none is due.
-bool send_first(const turn& time) {
-    if (!reminders.sending) {
-        if (reminders.slot_of.empty() || reminders.slot_of.begin()->first.due > time_now()) return false;
-        send_reminder(reminder_key(reminders.slot_of.begin()->first));
-    }
-    if (reminders.sending && !reminders.sending(time)) reminders.sending = nullptr;
+// False when none is due, or one is still on its way.
+bool send_first() {
+    if (reminders.is_sending || reminders.slot_of.empty() || reminders.slot_of.begin()->first.due > time_now())
+        return false;
+    send_reminder(reminder_key(reminders.slot_of.begin()->first));
     return true;
 }
 
 bool reminder_turn(const turn& time) {
     do {
         if (reminders.next_uid_to_search > 0) gather_some();
-        reminders.is_at_work = send_first(time) || reminders.next_uid_to_search > 0;
+        reminders.is_at_work = send_first() || reminders.next_uid_to_search > 0;
     } while (reminders.is_at_work && !time.is_over());
     return reminders.is_at_work;
 }
@@ -205,7 +205,6 @@ void reminder_init() {
 }
 
 void reminder_exit() {
-    if (reminders.sending) reminders.sending(turn());  // else those who have it would get it again
     reminders = {};
 }
 

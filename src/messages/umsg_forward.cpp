@@ -137,8 +137,9 @@ umessage_result send_to_phone(const umessage_parameters& request) {
     return {delivery::phoned, lang_stringf("Sent to phone number %s via email to %s", number, gateway->c_str())};
 }
 
+// An address ends at its first blank, but a number is written with some: "021 777888".
 std::string user_phone_clean(std::string_view address) {
-    return str_without(lib_extract_email(address), ini_get(setting::phone_remove));
+    return lib_extract_email(str_without(address, ini_get(setting::phone_remove)));
 }
 
 // ---- Copies for the recipient

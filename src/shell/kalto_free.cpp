@@ -73,8 +73,8 @@ namespace {
 // What may still send on a channel, or owns one.
 void free_before_channels() {
     ugroup_work_queue(turn());
+    umsg_finish_sends();  // of reminders too: those who have one would get it again
     reminder_exit();
-    umsg_finish_sends();
     gethostbyname_free();
     gethostbyname_cache_free_all();
     changes_free();

@@ -194,7 +194,7 @@ TEST_F(Delivery, APhoneNumberFindsItsGateway) {
     change(*uinfo_find(1, carl), "email", "carl.carlsson@x.test");
     const std::pair<std::string, std::string> cases[] = {
         {"+64-21-555", "Sent to phone number +64-21-555 via email to 021555@a.test"},
-        {"09555 77", "Sent to phone number 09555 77 via email to 09555@b.test"},
+        {"09555 77", "Sent to phone number 09555 77 via email to 0955577@b.test"},
         {"+123", "Sorry - can't send to that phone number (+123)"},
         {"02", "Unknown user name (02)"},
         {"021x", "Unknown user name (021x)"},
