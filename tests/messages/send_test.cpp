@@ -110,6 +110,25 @@ TEST(Sending, APartialSuccessNamesWhoIsMissingAndKeepsOnlyThemInTheForm) {
     EXPECT_HAS(lines, "delivery 2\r\n");
 }
 
+TEST(Sending, ADisplayedNameIsEnoughWhenOnlyOneHasIt) {
+    message_site site;
+    auto& [server, ann, bob, cid] = site;
+    ASSERT_TRUE(site.start());
+    test_user eve(server, "eve"), eva(server, "eva");
+    ASSERT_TRUE(eve.join() && eva.join());
+    const auto call = [](test_user& user, const char* display) {
+        user.send("r_setuser", {{"uid", std::to_string(user.uid)}, {"display", display}, {"email", user.name + "@b.example"}});
+    };
+    call(eve, "Eve Adams");
+    call(eva, "Eve Adams");
+    EXPECT_HAS(write_to(bob, "Eve Adams", "Hello"), "Did you mean: eve (Eve Adams), eva (Eve Adams)?");
+    call(eva, "Eva");
+    write_to(bob, "eve ADAMS", "Hello");
+    EXPECT_EQ(listed(eve), "1");
+    EXPECT_HAS(write_to(bob, "Adam", "Hello"), "Did you mean: eve (Eve Adams)?");
+    EXPECT_HAS(write_to(bob, "zoe", "Hello"), "search for people");
+}
+
 TEST(Sending, ADraftKeepsEverythingUntilItIsSent) {
     message_site site;
     auto& [server, ann, bob, cid] = site;
