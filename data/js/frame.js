@@ -31,7 +31,7 @@ function RefreshArticles() {
     }
     Object.assign(given, fresh.body.dataset);
     document.body.prepend(...all(".menu", fresh));
-    document.getElementById("lost").replaceWith(fresh.getElementById("lost"));
+    for (const id of ["lost", "ended"]) document.getElementById(id).replaceWith(fresh.getElementById(id));
     document.querySelector(".advert").replaceWith(fresh.querySelector(".advert"));
 
     // After Back the browser brings the page itself, scrolled and filled in as it was.
@@ -123,7 +123,7 @@ function RefreshArticles() {
   }
 
   function pageLoaded() {
-    if (!page()?.body || page().URL === "about:blank") return;
+    if (!page()?.body || page().URL === "about:blank" || askedAgain()) return;
     place = page().body.dataset.place ?? place;
     rememberPage();
     showPlace();
@@ -161,21 +161,91 @@ function RefreshArticles() {
     if (kinds.length > 0 || Date.now() - menuAskedAt > menuAgeMs) renewMenu();
   }
 
+  const lost = document.getElementById("lost");
   let pollSeconds = 5;  // until the first answer says otherwise
+  let nextPoll;
 
   async function poll() {
-    const answer = await fetchPage(given.poll).catch(() => null);
-    const { seconds, relogin } = answer?.body.dataset ?? {};
-    document.getElementById("ended").hidden = !relogin;
-    document.getElementById("lost").hidden = Boolean(seconds || relogin);
+    const address = given.poll;
+    const answer = await fetchPage(address).catch(() => null);
+    const { seconds, relogin, elsewhere } = answer?.body.dataset ?? {};
+    if (relogin && ((await joinOtherTab()) || given.poll !== address)) return poll();
+    lost.hidden = Boolean(seconds || relogin);
+    sayEnded(relogin, elsewhere);
+    clearTimeout(nextPoll);
     if (seconds) pollSeconds = Math.max(1, Number(seconds));
-    if (seconds || (given.reconnect && !relogin)) setTimeout(poll, pollSeconds * 1000);
+    if (seconds || (given.reconnect && !relogin)) nextPoll = setTimeout(poll, pollSeconds * 1000);
     if (seconds) takeNews(answer);
   }
 
+  window.SessionState = async () => {
+    await poll();
+    if (!lost.hidden) return "lost";
+    if (ended.hidden) return "open";
+    ended.querySelector("input:not([hidden], [type=hidden]), button")?.focus();
+    return "ended";
+  };
+
   document.querySelector("#lost button")?.addEventListener("click", () => {
-    document.getElementById("lost").hidden = true;
+    lost.hidden = true;
     poll();
+  });
+
+  // ---- When the session has ended, the page stays, with all that was written. A new login goes on in it.
+
+  const ended = document.getElementById("ended");
+  const tokenIn = (address = "") => address.match(/\btok=(\d+_\d+_\d+)/)?.[1] ?? "";
+  const userIn = (token) => token.replace(/\d+$/, "");
+
+  function sayEnded(hasEnded, elsewhere) {
+    ended.hidden = !hasEnded;
+    const [because, plainly] = ended.children;
+    because.hidden = !elsewhere;
+    plainly.hidden = Boolean(elsewhere);
+  }
+
+  // Every address and form of the open page gets the token of that other frame. False when it is somebody else's.
+  function goOnWith(frame) {
+    const old = tokenIn(given.self), now = tokenIn(frame?.body.dataset.self);
+    if (!now || now === old || userIn(now) !== userIn(old)) return false;
+    for (const element of [document, page()].flatMap((each) => (each ? all("*", each) : [])))
+      for (const attribute of element.attributes)
+        if (attribute.name !== "src" && attribute.value.includes(old)) attribute.value = attribute.value.replaceAll(old, now);
+    history.replaceState(JSON.parse(JSON.stringify(history.state).replaceAll(old, now)), "");
+    askedAgain();
+    return true;
+  }
+
+  // A page that was asked for with an old token, by Back or after the end; and a talk or room, which has given up.
+  function askedAgain() {
+    const now = tokenIn(given.self), old = tokenIn(page()?.URL);
+    if (!old || old === now || userIn(old) !== userIn(now) || !page().body.matches("[data-relogin], .over")) return false;
+    const unsaid = page().querySelector("#say textarea")?.value;
+    const restore = () => unsaid && page()?.querySelector("#say textarea")?.setRangeText(unsaid);
+    stage.addEventListener("load", restore, { once: true });
+    stage.contentWindow.location.replace(page().URL.replace(old, now));
+    return true;
+  }
+
+  // The browser may have a newer session of his: then he has logged in in another tab.
+  async function joinOtherTab() {
+    const door = await fetchPage(ended.dataset.login).catch(() => null);
+    const way = door?.getElementById("own-session")?.href;
+    return userIn(tokenIn(way)) === userIn(tokenIn(given.self)) && goOnWith(await fetchPage(way).catch(() => null));
+  }
+
+  // Whoever is remembered here gets in by the front page.
+  ended.addEventListener("submit", async (event) => {
+    event.preventDefault();
+    const { pass } = ended.elements;
+    const login = { method: "POST", body: new URLSearchParams(new FormData(ended)) };
+    const answer = await (pass.hidden ? fetchPage("/") : fetchPage(ended.action, login)).catch(() => null);
+    if (!answer || goOnWith(answer)) return poll();
+    const refusal = answer.querySelector(".note.bad");
+    if (refusal) toast(refusal.textContent);
+    pass.hidden = false;
+    pass.value = "";
+    pass.focus();
   });
 
   window.name = given.name;

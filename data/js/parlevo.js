@@ -69,7 +69,23 @@ const parlevo = (() => {
     followTicks();
   });
 
-  let submitted = null;
+  let submitted = null, checked = null;
+
+  // An answer that says that the session has ended would take the place of what was typed, and so would an error of the
+  // browser's. So the frame asks first, and lets him log in there. Some forms are sent in the background: they tell
+  // themselves that the server is lost.
+  document.addEventListener("submit", async (event) => {
+    const { target: form, submitter } = event, { SessionState } = frameWindow() ?? {};
+    const canLoseText = form.matches("[method=post]:not(#ended)") && textFields(form).some(isTyped);
+    if (!SessionState || form === checked || !canLoseText) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const state = await SessionState(), keepsText = form.matches("[data-next], [data-in-place]");
+    if (state === "ended" || (state === "lost" && !keepsText)) return;
+    checked = form;
+    form.requestSubmit(submitter);
+    checked = null;
+  }, true);
 
   document.addEventListener("submit", (event) => {
     const question = event.submitter?.dataset.confirm ?? event.target.dataset.confirm;
@@ -114,8 +130,9 @@ const parlevo = (() => {
   }
 
   function leaveFrame(element, address) {
-    const staysInFrame = element.target ? !element.target.startsWith("_") : window !== top;
-    if (staysInFrame && needsWindow(address)) element.target = "_blank";
+    const target = element.getAttribute("target");  // a form may have a field of that name
+    const staysInFrame = target ? !target.startsWith("_") : window !== top;
+    if (staysInFrame && needsWindow(address)) element.setAttribute("target", "_blank");
   }
 
   document.addEventListener("click", ({ target }) => {

@@ -196,6 +196,10 @@ std::string cmd_remembered_name(const chan& c) {
     return name;
 }
 
+bool cmd_is_remembered(const chan& c) {
+    return form_def("remember") || !cookie_find(&c, key_cookie).empty();
+}
+
 bool cmd_check_cookie_login(chan& c) {
     // Who logs out of a session that is over means it all the same.
     if (iseither(form_find("cmd"), "cmd_logout")) forget_this_browser(c);

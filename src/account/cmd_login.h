@@ -30,6 +30,8 @@ session_token cmd_request_token();  // the field "tok"; what it lacks is 0
 
 std::string session_cookie_name(int uid);
 bool session_cookie_fits(const loggedin_entry& session, const chan& c);
+// The session that this browser is in already, from the same address; null when there is none.
+loggedin_entry* session_of_browser(chan& c);
 // Makes the user current, with the variables of his pages. The session, if any, is the connection's from now on.
 void session_enter(chan& c, Uinf& user, loggedin_entry* session, int token_num);
 
@@ -48,7 +50,8 @@ bool cmd_may_log_in_from(const chan& c);           // by the setting local_users
 [[nodiscard]] bool cmd_login_address_ok(chan& c);  // the same; when he may not, it has answered
 void cmd_login_do(chan& c, std::string_view name, std::string_view password);  // as if they had been typed
 std::string cmd_remembered_name(const chan& c);  // of the last user who asked this browser to keep him logged in
-bool cmd_check_cookie_login(chan& c);            // true when a remembered login was tried, and has written the reply
+bool cmd_is_remembered(const chan& c);  // that user, or the one who logs in, need not type his password here again
+bool cmd_check_cookie_login(chan& c);   // true when a remembered login was tried, and has written the reply
 
 // ---- What the folders above show at a login. Each part is named by a static object in its own file.
 

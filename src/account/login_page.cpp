@@ -6,15 +6,18 @@
 #include "account/command_route.h"
 #include "base/emsg.h"
 #include "base/lib_text.h"
+#include "base/safe.h"
 #include "core/chan.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "hosts/hosts.h"
 #include "users/cmd_prefs.h"
 #include "users/guest.h"
 #include "users/loggedin.h"
 #include "users/user_prefs.h"
 #include "web/chains.h"
 #include "web/cmd.h"
+#include "web/decode.h"
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/reply.h"
@@ -66,6 +69,16 @@ void template_set_rows() {
     }
 }
 
+// Another login of his would end the session that he has in another tab.
+void offer_own_session(chan& c) {
+    const loggedin_entry* session = session_of_browser(c);
+    if (!session || !tpl_get("message").empty()) return;  // nobody who was refused seems to be in
+    tpl_set("own_session_name", session->display);
+    tpl_set("own_session_ref",
+            str_format("%s?tok=%d_%d_%d&amp;cmd=cmd_main_frame&amp;after_login_page=%s", hosts_get_local().c_str(),
+                       session->hid, session->uid, session->token, ref_encode(cmd_login_next_page()).c_str()));
+}
+
 void set_choices(const chan& c) {
     tpl_set_on("many_languages", lang_num_languages() > 1);
     tpl_set_on("many_templates", lang_num_templates() > 1);
@@ -111,6 +124,7 @@ void cmd_login(chan& c) {
     tpl_set("after_login_page", cmd_login_next_page());
     tpl_set_on("can_fetch_password", cmd_can_fetch_password());
     set_choices(c);
+    offer_own_session(c);
     tpl_set_callback(cmd_login_test_cb);
     login_show(login_place::guest_links, c);
     tpl_show("login.htm");

@@ -24,6 +24,8 @@
 
 namespace {
 
+constexpr std::string_view session_cookie = "TOKEN_";  // and the user id
+
 // It is the session that says whether a cookie is due: anybody can claim to be the desktop client.
 bool may_use(const loggedin_entry& session, chan& c) {
     const bool same_address = session.client_ip == lib_ip_to_int(chan_remote_ip(c));
@@ -76,12 +78,23 @@ session_token cmd_request_token() {
 }
 
 std::string session_cookie_name(int uid) {
-    return "TOKEN_" + std::to_string(uid);
+    return std::string(session_cookie) + std::to_string(uid);
 }
 
 bool session_cookie_fits(const loggedin_entry& session, const chan& c) {
     return session.cookie_token != 0 &&
            str_to_int(cookie_find(&c, session_cookie_name(session.uid))) == session.cookie_token;
+}
+
+loggedin_entry* session_of_browser(chan& c) {
+    std::string_view rest = c.head ? std::string_view(c.head->cookie) : "";
+    while (const text_piece cookie = token_next(rest, " ;,")) {
+        if (!cookie->starts_with(session_cookie)) continue;
+        loggedin_entry* session = user_find_online(str_to_int(cookie->substr(session_cookie.size())));
+        if (session && session_cookie_fits(*session, c) && session->client_ip == lib_ip_to_int(chan_remote_ip(c)))
+            return session;
+    }
+    return nullptr;
 }
 
 void session_enter(chan& c, Uinf& user, loggedin_entry* session, int token_num) {

@@ -90,6 +90,10 @@ TEST(Login, ATokenNeedsItsAddressOrItsCookie) {
     EXPECT_FALSE(from(ann, "127.0.0.2", false, desktop_client));
     EXPECT_TRUE(from(ann, "127.0.0.2", true));
     EXPECT_TRUE(is_in(bob));
+    for (const char* address : {"127.0.0.2", "127.0.0.1"}) {
+        ann.address = address;
+        EXPECT_EQ(contains(ann.visit("/").body, ann.token), address == std::string("127.0.0.2"));
+    }
 
     const std::string number = bob.token.substr(4);
     for (const std::string& token : {"1_1_" + number, "0_2_" + number, std::string("1_2_0"), std::string("1_2"),

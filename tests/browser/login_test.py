@@ -1,5 +1,5 @@
 """The login page and its neighbours."""
-from harness import PASSWORD, BrowserTest, main
+from harness import PASSWORD, BrowserTest, Keys, main
 
 
 class Login(BrowserTest):
@@ -31,6 +31,39 @@ class Login(BrowserTest):
 
         ann.click("Come in as a guest")
         ann.menu.see("Guest")
+
+    def test_a_login_elsewhere_costs_nothing_that_was_written(self):
+        ann, phone = self.user("ann"), self.visitor()
+        self.server.sign_up("bob")
+        ann.go("Messages")
+        ann.click("New message")
+        ann.fill({"To": "bob", "Message": "A long letter"})
+        phone.log_in("ann")
+        ann.click("Send")
+        ann.menu.see("You have logged in somewhere else")
+        ann.shot("ended")
+        ann.press("a guess" + Keys.ENTER)
+        ann.menu.see("Invalid user or password")
+        ann.press(PASSWORD + Keys.ENTER)
+        ann.menu.see_no("somewhere else")
+        ann.click("Send")
+        ann.see("To Bob")
+
+        # Another tab of the same browser: its login is the first one's too.
+        ann.go("Settings")
+        ann.fill({"Display name": "Ann B"})
+        ann.menu.script("return fetch('/parlevo', {method: 'POST', body: new URLSearchParams(arguments[0])}).then(() => 1)",
+                        {"user": "ann", "pass": PASSWORD, "r_login": "Login"})
+        ann.click("Save")
+        ann.menu.see("Ann B")
+        ann.driver.back()  # to a page that had the old token
+        ann.driver.back()
+        ann.see("A long letter")
+
+        ann.open()
+        ann.shot("other-tab")
+        ann.click("Go on as Ann B")
+        ann.menu.see("Ann B")
 
     def test_the_pages_for_those_who_link_to_us(self):
         self.server.sign_up("ann")
