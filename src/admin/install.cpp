@@ -85,7 +85,7 @@ void keep_log(install_run& run, const std::string& name) {
     if (!lib_exists(log_name)) return;  // the distribution's directory cannot be written to
     if (!install_same_file(log_name, run.in(name))) general_cycle_logs(run.in(name), kept_logs);
     do_copy2(run, log_name, name, existing::replaced);
-    pmsg("\nAll of the above information has ben saved in %s\n\n", run.in(name).c_str());
+    pmsg("\nAll of the above information has been saved in %s\n\n", run.in(name).c_str());
 }
 
 void banner(size_t width, const char* build_format_end, const char* title) {

@@ -225,9 +225,16 @@ void add_command_line(wishes& wanted) {
     }
 }
 
+// What somebody means to be true, and is not.
+bool is_mistaken_yes(const ini_row& row, std::string_view text) {
+    return row.type == ini_type::boolean && (equal_nocase(text, "yes") || equal_nocase(text, "on"));
+}
+
 void put_in_force(const ini_row& row, wishes& wanted) {
     const auto found = wanted.single.find(row.index);
     const std::string* text = found == wanted.single.end() ? nullptr : &found->second;
+    if (text && is_mistaken_yes(row, *text))
+        emsg("%s is \"%s\" in the settings, which counts as false. Write true\n", row.name, text->c_str());
     if (row.type != ini_type::fixed_text || !loaded) {
         assign(row, text ? std::string_view(*text) : row.default_value);
         if (row.type == ini_type::repeatable) value_of(row.index).lines = std::move(wanted.repeated[row.index]);

@@ -43,7 +43,7 @@ constexpr ini_row all[] = {
 
     title("Which features are available"),
     {NAMED(use_discussions), boolean, "true", "",
-     "Whether the server has groups, which keep articles and their answers. Like every switch in this file it takes true or false; yes and on count as false."},
+     "Whether the server has groups, which keep articles and their answers."},
     {NAMED(use_chat_rooms), boolean, "true", "",
      "Whether the server has chat rooms."},
     {NAMED(use_user_groups), boolean, "true", "",
