@@ -1,9 +1,13 @@
 """nginx in front of the server, with one connection to it that all visitors share."""
+import http.client
+import re
 import signal
 import socket
+import ssl
 import time
+import urllib.parse
 
-from peers import PASSWORD, PeerTest, User, main
+from peers import PASSWORD, TREE, PeerTest, User, main
 
 BUFFERED, UNBUFFERED = 80, 81
 PAUSE_S = 0.05
@@ -57,6 +61,35 @@ class Proxy(PeerTest):
                     self.assertEqual(ask(port, "GET /blank.htm"), (200, "<html></html>"))
                 page = ask(port, "POST /parlevo", "r_login=Login&user=ann&", f"pass={PASSWORD}")[1]
                 self.assertRegex(page, r"tok=\d+_\d+_[1-9]")
+
+    def test_the_manuals_site_works_as_it_stands(self):
+        manual = (TREE / "docs/manual/proxy.md").read_text()
+        site, settings = re.search(r"```nginx\n(.*?)```", manual, re.S)[1], re.search(r"```\n(domain .*?)```", manual, re.S)[1]
+        home = self.folder("nginx")
+        self.shell("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=chat.example.org -days 2 "
+                   "-addext subjectAltName=DNS:chat.example.org -keyout privkey.pem -out fullchain.pem", home)
+        (home / "site.conf").write_text(site.replace("/etc/letsencrypt/live/chat.example.org", str(home)))
+        (home / "nginx.conf").write_text("daemon off; pid nginx.pid; user root; events {} http { access_log off; include site.conf; }")
+        self.peer("exec nginx -p $PWD -c nginx.conf -e stderr", home, 443)
+        server = self.server(settings + "port 8132\nuser_accounts true")
+        trusted = ssl.create_default_context(cafile=home / "fullchain.pem")
+
+        def ask(method, path, **fields):
+            link = http.client.HTTPSConnection("chat.example.org", context=trusted)
+            link._create_connection = lambda *_: socket.create_connection(("127.0.0.1", 443))
+            link.request(method, path, urllib.parse.urlencode(fields) or None,
+                         {"Content-Type": "application/x-www-form-urlencoded"} if fields else {})
+            reply = link.getresponse()
+            text = f"{reply.headers}\n{reply.read().decode()}"
+            link.close()
+            return text
+
+        ask("POST", "/parlevo", cmd="r_newuser", user="ann", **{"pass": PASSWORD, "pass2": PASSWORD})
+        login = ask("POST", "/parlevo", r_login="Login", user="ann", **{"pass": PASSWORD})
+        self.assertRegex(login, r"(?s)Set-Cookie: .*; Secure.*tok=\d+_\d+_[1-9]")
+        self.assertIn("admin_from 127.0.0.1,10.0.0.*,127.0.0.2", ask("GET", "/admin"))
+        self.assertIn("0 Invalid originating ip address 127.0.0.2",
+                      ask("POST", "/parlevo", cmd="host_cmd", host_id=1, host_cmd="user_list"))
 
 
 if __name__ == "__main__":
