@@ -20,12 +20,8 @@ constexpr std::string_view blanks = " \t";
 
 std::vector<advert> adverts;
 
-bool is_elsewhere(const advert& ad) {
-    return lib_stri_begins_with(ad.image, "http://") || lib_stri_begins_with(ad.image, "https://");
-}
-
 bool suits_client(const advert& ad) {
-    return !is_elsewhere(ad) && !ad_is_page(ad);
+    return !ad_is_elsewhere(ad) && !ad_is_page(ad);
 }
 
 template <typename Value, typename Member>
@@ -54,7 +50,7 @@ std::optional<advert> parse_advert(std::string_view line) {
               .link = word(),
               .message = std::string(line)};
     if (ad.message.empty()) return {};
-    ad.checksum = is_elsewhere(ad) ? -1 : lib_checksum(file_ad(ad.image));
+    ad.checksum = ad_is_elsewhere(ad) ? -1 : lib_checksum(file_ad(ad.image));
     return ad;
 }
 
@@ -116,12 +112,16 @@ std::string file_ad(std::string_view name) {
     return file_root("ads/" + std::string(name));
 }
 
+bool ad_is_elsewhere(const advert& ad) {
+    return lib_stri_begins_with(ad.image, "http://") || lib_stri_begins_with(ad.image, "https://");
+}
+
 bool ad_is_page(const advert& ad) {
-    return !is_elsewhere(ad) && str_contains(ad.image, ".htm");
+    return !ad_is_elsewhere(ad) && str_contains(ad.image, ".htm");
 }
 
 std::string ad_image(const advert& ad) {
-    return is_elsewhere(ad) ? ad.image : "/ads/" + ad.image;
+    return ad_is_elsewhere(ad) ? ad.image : "/ads/" + ad.image;
 }
 
 const advert* ad_choose_random(bool client) {

@@ -23,6 +23,7 @@ void ad_flush();  // writes the counts
 
 std::string file_ad(std::string_view name);
 bool ad_is_page(const advert& ad);
+bool ad_is_elsewhere(const advert& ad);  // a picture that browsers fetch from another server
 std::string ad_image(const advert& ad);  // as a page names it
 
 // Each is null when there is no such advert.

@@ -66,9 +66,10 @@ void cmd_ad_show(chan&) {
     cmd_okf(true, "Showed ad %d", id);
 }
 
-// The show of a picture is counted when the browser fetches it.
+// The show of a picture is counted when the browser fetches it, if it does so from us.
 void put_into_page(const advert* ad) {
     if (!ad) return;
+    if (ad_is_elsewhere(*ad)) ad_do_show(ad->id);
     if (!ad_is_page(*ad)) return tpl_show_sub("show_ad.htm");
     tmsg("showing alternative ad reference(%s)\n", ad->image.c_str());
     ad_do_show(ad->id);

@@ -95,8 +95,13 @@ TEST_F(Adverts, AUserIsCreditedWithWhatHeSeesAndClicksUnlessTheSiteSaysNo) {
     EXPECT_FALSE(contains(ann.get("cmd=cmd_new_ad").body, "a.gif"));
 }
 
-TEST_F(Adverts, OneThatIsAPageIsRenderedAndCountedAtOnce) {
+TEST_F(Adverts, APageOrAPictureFromElsewhereIsCountedWhenItIsShown) {
     start("2 special_ad.htm 1 1 1 http://x/ Fish & chips\n");
     EXPECT_TRUE(contains(ann.last.body, "<strong>Fish &amp; chips</strong>"));
     EXPECT_TRUE(counts(2).starts_with("1 "));
+
+    server.write("ads/ads.txt", "3 https://y/b.gif 1 1 1 http://x/ Far\n");
+    ASSERT_TRUE(server.reload());
+    EXPECT_TRUE(contains(ann.get("cmd=cmd_new_ad").body, "src=\"https://y/b.gif\""));
+    EXPECT_TRUE(counts(3).starts_with("1 "));
 }
