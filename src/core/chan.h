@@ -112,6 +112,7 @@ struct chan {
 
     // Listeners
     int listen_port = 0;
+    std::string listen_address;  // as the setting bind_address was
     bool listen_tried = false;
     bool ssl_listener = false;
 

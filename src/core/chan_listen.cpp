@@ -79,6 +79,32 @@ void add_missing_listeners(port_list& list) {
     }
 }
 
+bool listen_at(chan& listener, const std::string& address) {
+    const int fd = tcp_listen(listener.listen_port, address);
+    if (fd < 0) return false;
+    listener.listen_address = address;
+    chan_set_socket(listener, fd);
+    return true;
+}
+
+// Those of the other protocols too. One port of all addresses and of a single one cannot both be open, so the old
+// socket goes first; with an address that cannot be used nobody could reach the console any more, hence the way back.
+void follow_bind_address() {
+    const std::string& wanted = ini_get(setting::bind_address);
+    for (chan* listener : chan_getlist()) {
+        if (listener->type != chan_type::listen || listener->fd < 0 || listener->listen_address == wanted) continue;
+        socket_close(listener->fd);
+        chan_set_socket(*listener, -1);
+        if (listen_at(*listener, wanted)) {
+            imsg("Port %d has moved to the address [%s]\n", listener->listen_port, wanted.c_str());
+            continue;
+        }
+        emsg("Can not listen on port %d of the address [%s] (%s), staying with [%s]\n", listener->listen_port,
+             wanted.c_str(), tcperror(), listener->listen_address.c_str());
+        (void)listen_at(*listener, std::string(listener->listen_address));
+    }
+}
+
 // False when there is no room for it.
 bool admit(const chan& listener, int fd) {
     chan_inc_tot_accepted();
@@ -118,6 +144,7 @@ void chan_init() {
 }
 
 void chan_recheck_ini_vals() {
+    follow_bind_address();
     // All dropping comes first, so that a port can move from one list to the other.
     for (port_list& list : port_lists) drop_unwanted_listeners(list);
     for (port_list& list : port_lists) add_missing_listeners(list);
@@ -160,9 +187,7 @@ chan* chan_new_listener(chan_class limit, int port, chan_callback on_read) {
 }
 
 bool chan_open_listener(chan& listener) {
-    const int fd = tcp_listen(listener.listen_port, ini_get(setting::bind_address));
-    if (fd >= 0) chan_set_socket(listener, fd);
-    return fd >= 0;
+    return listen_at(listener, ini_get(setting::bind_address));
 }
 
 bool chan_try_listen2(chan& listener, const char* label) {

@@ -24,7 +24,7 @@ constexpr int most_errors_logged = 100;
 constexpr size_t most_bytes_per_write = 5'000'000;
 constexpr const char* ie_bug_fix_ciphers = "ALL:!ADH:!EXPORT56:RC4+RSA:+HIGH:+MEDIUM:+LOW:+SSLv2:+EXP";
 
-// Made once and kept to the end; null when that failed.
+// Null when making them failed.
 SSL_CTX* server_ctx = nullptr;
 SSL_CTX* client_ctx = nullptr;
 
@@ -150,11 +150,12 @@ std::optional<std::string> tcp_ssl_init() {
 }
 
 std::optional<std::string> tcp_ssl_set_keys(const std::string& key_file, const std::string& certificate_file) {
-    // A trial first: files that do not fit, met at a reload, must not take the working pair with them.
-    std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> trial(new_context(TLS_server_method()), SSL_CTX_free);
-    if (!server_ctx || !trial) return "SSL failed to create server context";
-    std::optional<std::string> reason = load_keys(trial.get(), key_file, certificate_file);
-    if (!reason) reason = load_keys(server_ctx, key_file, certificate_file);
+    // A context holds one pair for each kind of key, so only a new one is rid of the old pair. And files that do not
+    // fit, met at a reload, leave the working pair in place.
+    std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> fresh(new_context(TLS_server_method()), SSL_CTX_free);
+    if (!fresh) return "SSL failed to create server context";
+    std::optional<std::string> reason = load_keys(fresh.get(), key_file, certificate_file);
+    if (!reason) SSL_CTX_free(std::exchange(server_ctx, fresh.release()));  // open connections keep theirs
     tcp_ssl_log_errors2();
     return reason;
 }
@@ -164,8 +165,11 @@ void tcp_ssl_set_methods(bool allow_tls1, bool allow_ssl2, bool allow_ssl3, cons
     if (!allow_tls1) options |= SSL_OP_NO_TLSv1;
     if (!allow_ssl2) options |= SSL_OP_NO_SSLv2;
     if (!allow_ssl3) options |= SSL_OP_NO_SSLv3;
-    for (SSL_CTX* context : {server_ctx, client_ctx})
-        if (context) SSL_CTX_set_options(context, options);
+    for (SSL_CTX* context : {server_ctx, client_ctx}) {
+        if (!context) continue;
+        SSL_CTX_clear_options(context, SSL_OP_NO_TLSv1 | SSL_OP_NO_SSLv2 | SSL_OP_NO_SSLv3);
+        SSL_CTX_set_options(context, options);
+    }
 
     const char* ciphers = cipher_list.empty() ? "DEFAULT" : cipher_list.c_str();
     if (equal_nocase(cipher_list, "IE_BUG_FIX")) ciphers = ie_bug_fix_ciphers;

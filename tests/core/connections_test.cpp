@@ -173,6 +173,19 @@ TEST(Connections, SslWorksFromNothingAndFollowsItsFiles) {
     ASSERT_TRUE(encrypt_lib_write_certificate(server.path(certificate_file), first));
     EXPECT_TRUE(reloaded_key_is_the_first());
     EXPECT_TRUE(contains(server.console(), "SSL Key Initialisation fail ("));
+
+    // Renewed with a key of another kind, it is the only one for all clients.
+    ASSERT_EQ(run({"openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes",
+                   "-subj", "/CN=renewed", "-keyout", server.path(key_file), "-out", server.path(certificate_file)})
+                  .status,
+              0);
+    EXPECT_FALSE(reloaded_key_is_the_first());
+    const std::string address = "127.0.0.1:" + std::to_string(server.ssl_port);
+    const auto greeted_as = [&](const char* ciphers) {
+        return run({"openssl", "s_client", "-tls1_2", "-cipher", ciphers, "-connect", address}).output;
+    };
+    EXPECT_TRUE(contains(greeted_as("ALL"), "CN = renewed"));
+    EXPECT_FALSE(contains(greeted_as("aRSA"), "CN ="));
     EXPECT_EQ(server.stop(), 0);
 }
 
@@ -250,4 +263,15 @@ TEST(Connections, ListenersWaitForABusyPortAndFollowTheSettings) {
     EXPECT_EQ(answer_to(std::move(kept), blank_request), blank_reply());
     EXPECT_EQ(answer_to(connection::to(moving), blank_request), blank_reply());
     EXPECT_EQ(count_of(server.read("log/info.log"), "Socket listen on " + std::to_string(server.port)), 1);
+
+    const std::pair<const char*, bool> addresses[] = {
+        {"127.0.0.7", false}, {"192.0.2.1", false},  // not this machine's, so the one before stays
+        {"127.0.0.1", true},  {"192.0.2.1", true},  {"", true},
+    };
+    for (const auto& [address, answers] : addresses) {
+        server.set(std::string("bind_address ") + address + "\n");
+        ASSERT_TRUE(server.reload());
+        EXPECT_EQ(bool(connection::to(server.port)), answers) << address;
+    }
+    EXPECT_TRUE(contains(server.read("log/error.log"), "staying with [127.0.0.7]"));
 }
