@@ -9,11 +9,18 @@
 namespace {
 
 constexpr int unremarked_step_back_s = 2;
+constexpr int64_t slowed_second_ns = 1'100'000'000;
 constexpr int same_zone_offset_s = 1200;  // a user's clock that differs by less is just badly set
 constexpr int last_days_begin = 28;       // from this day on, tomorrow can be the 1st
 
 time_t last_time = 0;
 bool warned_of_step_back = false;
+
+// Since the system clock was set back: time_now at that moment, and the moment by the steady clock.
+struct {
+    time_t from = 0;
+    int64_t since_ns = 0;
+} slowed;
 
 int user_offset_s = 0;
 int previous_offset_s = 0;
@@ -43,16 +50,19 @@ time_t time_now() {
 time_t time_now2(bool warn) {
     const time_t now = time(nullptr);
     if (now < last_time) {
+        if (slowed.from == 0) slowed = {last_time, steady_nanoseconds()};
+        last_time = slowed.from + (steady_nanoseconds() - slowed.since_ns) / slowed_second_ns;
         if (warn && !warned_of_step_back && last_time - now > unremarked_step_back_s) {
             warned_of_step_back = true;
             wmsg("Arghh - Time has gone backwards by about %ld seconds - things might not work properly, so we will "
-                 "pretend it is still %s until time catches up again\n",
+                 "go on from %s, a little slower, until time catches up again. A restart sets it right at once\n",
                  long{last_time - now}, get_time(last_time).c_str());
         }
         return last_time;
     }
     const time_t pretended = last_time;
     last_time = now;
+    slowed = {};
     if (warned_of_step_back) {
         warned_of_step_back = false;
         wmsg("Finished pretending it's %s - using normal time again\n", get_time(pretended).c_str());

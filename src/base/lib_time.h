@@ -11,7 +11,7 @@
 #include <string_view>
 
 // The time for everything that is stored or compared. It never runs backwards: when the system clock is set back,
-// it stands still until the clock has caught up.
+// it goes on a tenth slower until the clock has caught up. So time-outs and retries come about when they should.
 time_t time_now();
 time_t time_now2(bool warn);  // without warn it never logs a step back
 time_t time_now_last();       // what time_now last answered, without asking the system again

@@ -85,7 +85,7 @@ void lib_crash_on_hang_enabled(int interval_s) {
         mem_remove(file_work("parlevo.active"));
         return;
     }
-    time_t now = time(nullptr);  // not time_now, which stands still when the clock is set back
+    time_t now = time(nullptr);  // not time_now, which runs ahead when the clock is set back
     if (now >= last_heartbeat && now <= last_heartbeat + interval_s) return;
     last_heartbeat = now;
     dmsg("touching file\n");

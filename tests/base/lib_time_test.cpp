@@ -7,27 +7,29 @@
 #include "support/data_dir.h"
 #include "support/set_clock.h"
 
-TEST(Clock, StandsStillWhileTheSystemClockIsBehindAndSaysSoOnce) {
+TEST(Clock, GoesOnALittleSlowerWhileTheSystemClockIsBehindAndSaysSoOnce) {
+    using std::chrono::steady_clock;
     set_zone("UTC0");
     set_clock(jan_5_2004);
     const data_dir site;
     ASSERT_EQ(time_now(), jan_5_2004);
 
+    const auto start = steady_clock::now();
     set_clock(jan_5_2004 - 2);
-    EXPECT_EQ(time_now(), jan_5_2004);
-    set_clock(jan_5_2004 - 60);
-    EXPECT_EQ(time_now2(false), jan_5_2004);
+    EXPECT_GE(time_now(), jan_5_2004);
+    set_clock(jan_5_2004 - 3600);
+    EXPECT_GE(time_now2(false), jan_5_2004);
     EXPECT_EQ(site.log("warning"), "");
+    EXPECT_TRUE(eventually([] { return time_now() >= jan_5_2004 + 2; }));
+    EXPECT_GE(steady_clock::now() - start, 2200ms);
 
-    EXPECT_EQ(time_now(), jan_5_2004);
-    EXPECT_EQ(time_now(), jan_5_2004);
-    set_clock(jan_5_2004 + 1);
-    EXPECT_EQ(time_now_last(), jan_5_2004);
-    EXPECT_EQ(time_now(), jan_5_2004 + 1);
-    EXPECT_EQ(time_now(), jan_5_2004 + 1);
+    set_clock(jan_5_2004 + 1000);
+    EXPECT_LT(time_now_last(), jan_5_2004 + 1000);
+    EXPECT_EQ(time_now(), jan_5_2004 + 1000);
+    EXPECT_EQ(time_now(), jan_5_2004 + 1000);
     const std::string log = site.log("warning");
-    EXPECT_EQ(count_of(log, "gone backwards by about 60 seconds"), 1) << log;
-    EXPECT_EQ(count_of(log, "Finished pretending it's Mon Jan  5 09:05:03 2004 - "), 1) << log;
+    EXPECT_EQ(count_of(log, "gone backwards by about 36"), 1) << log;
+    EXPECT_EQ(count_of(log, "Finished pretending it's Mon Jan  5 09:05:"), 1) << log;
 }
 
 TEST(Clock, TimersMeasureAndAddUpMicroseconds) {
