@@ -25,19 +25,20 @@ void add_cell(std::string& out, const std::string& text) {
 
 // ---- The list of templates
 
-// A template is of the first class whose mark stands in a line before its <html>; every one is of the last.
+// A template is of the first class that has one of its marks in a line before its <html>; every one is of the last.
+// Those that another template includes need no mark for that.
 struct page_class {
-    std::string_view mark;
+    std::string_view mark, other_mark;
     const char *colour, *plural;
 };
 
 constexpr page_class page_classes[] = {
-    {"Contains no content visible", "purple", "administrator pages"},
-    {"Contains no visible", "green", "non visible pages"},
-    {"included", "black", "included pages"},
-    {"", "black", "normal pages"},
+    {"Contains no content visible", "||include||admin_area.htm||", "purple", "administrator pages"},
+    {"Contains no visible", "Contains no visible", "green", "non visible pages"},
+    {"included", "included", "black", "included pages"},
+    {"", "", "black", "normal pages"},
 };
-constexpr size_t normal_page = std::size(page_classes) - 1;
+constexpr size_t normal_page = std::size(page_classes) - 1, included_page = normal_page - 1;
 
 struct page_summary {
     std::string usage;
@@ -56,7 +57,8 @@ page_summary summarize(const std::string& path) {
         if (line->starts_with("<html>")) break;
         if (line->starts_with(usage_mark)) summary.usage.append(line->substr(usage_mark.size())).append("\n");
         for (size_t i = 0; i < summary.page_class; i++)
-            if (str_contains(*line, page_classes[i].mark)) summary.page_class = i;
+            if (str_contains(*line, page_classes[i].mark) || str_contains(*line, page_classes[i].other_mark))
+                summary.page_class = i;
     }
     summary.usage = stringwidth(summary.usage, max_usage_length);
     return summary;
@@ -183,10 +185,14 @@ bool tpl_make_docs(bool full_page) {
     if (full_page) add_page_head(out);
     std::vector<std::string> files = wild_find("tpl/*.*", max_templates).names;
     std::sort(files.begin(), files.end());
+    std::erase_if(files, [](const std::string& file) { return !is_template(file); });
+    std::string all_text;
+    for (const std::string& file : files) all_text += lib_file_read(file).value_or("");
     std::array<int, std::size(page_classes)> counts{};
     for (const std::string& file : files) {
-        if (!is_template(file)) continue;
-        const page_summary summary = summarize(file);
+        page_summary summary = summarize(file);
+        if (str_contains(all_text, "||include||" + std::string(lib_file_name(file)) + "||"))
+            summary.page_class = std::min(summary.page_class, included_page);
         add_page_row(out, file, summary);
         counts[summary.page_class]++;
     }

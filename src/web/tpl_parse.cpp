@@ -43,7 +43,7 @@ constexpr directive directives[] = {
 
 // A line is cut into segments before every condition directive and before these. No reference, phrase or operand
 // reaches across a cut.
-constexpr std::string_view cutting_words[] = {"||begin||",   "||begin_line||", "||define||",     "||end",
+constexpr std::string_view cutting_words[] = {"||begin||",   "||begin_line||", "||define||",     "||end_",
                                               "||include||", "||show_item||",  "||show_advert||"};
 
 const directive* directive_at(std::string_view text) {

@@ -52,6 +52,9 @@ TEST(TemplateDocs, TheShippedFilesMakeAWholePage) {
     const std::string page = server.read("docs/tplvars.htm");
     EXPECT_TRUE(page.starts_with("<!DOCTYPE html>") && page.ends_with("</html>\n"));
 
+    for (const char* name : {"<font color=\"purple\">config.htm<", "<font color=\"black\">foot.htm<", "<b>login.htm<"})
+        EXPECT_TRUE(contains(server.read("tpldocs.htm"), name)) << name;
+
     const std::string list = "\n" + server.read("vars.txt");
     const int variables =
         count_of(list, "\n") - 1 - count_of(list, "\n#") - count_of(list, "\n*") - count_of(list, "\n\n");

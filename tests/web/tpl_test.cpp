@@ -130,6 +130,7 @@ TEST_P(Templates, RowBlocks) {
         {"||show_item||||name||||begin_line||row||end_line||", "r"},
         {"||command_prepare_groups||||name||||begin_line||row||end_line||", "r"},
         {"x||command_prepare_groups||||begin_line||.||end_line||", "x..."},
+        {"||begin_line||.||end_line||ended||name||ending", "...endedrending"},
         {"||begin_line||||show_item||.||end_line||", "..."},
     };
     for (const page_case& each : cases) {
