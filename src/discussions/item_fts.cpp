@@ -19,6 +19,7 @@
 #include "discussions/item_index.h"
 #include "discussions/item_text.h"
 #include "fts/fts_queue.h"
+#include "fts/fts_search.h"
 
 namespace {
 
@@ -121,6 +122,7 @@ void fts_doswitch() {
     if (!is_enabled() || unlink(file_root("fts/switch.fts").c_str()) != 0) return;
     imsg("FTS: Time to switch to the new .fts files\n");
     options.reset();
+    fts_search_release();
 }
 
 void expire_log_check() {
@@ -151,4 +153,5 @@ void item_fts_free() {
     walk.reset();
     queue = {};
     options.reset();
+    fts_search_release();
 }

@@ -1,13 +1,18 @@
 #include "fts/fts_search.h"
 
+#include <sys/mman.h>
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cstring>
 #include <optional>
 #include <tuple>
 #include <unordered_map>
+#include <utility>
 
 #include "base/bytes.h"
 #include "base/emsg.h"
+#include "base/lib_time.h"
 #include "base/safe_file.h"
 #include "fts/fts_format.h"
 #include "fts/fts_words.h"
@@ -17,14 +22,94 @@ namespace {
 constexpr size_t records_per_read = 2'730;
 constexpr size_t word_at = fts_word_record_bytes - fts_word_bytes;
 
+// ---- The files
+
+// The words that were there when the hash files were written. Nothing ever cuts them off or changes their text, while a
+// failed write may take later ones back, whose pages would then kill whoever looks at them.
+class known_words {
+public:
+    known_words(const disk_file& words, int64_t count)
+        : size_(words ? std::min(size_t(count), size_t(words.size()) / fts_word_record_bytes) * fts_word_record_bytes
+                      : 0) {
+        if (size_ == 0) return;
+        void* start = mmap(nullptr, size_, PROT_READ, MAP_SHARED, words.fd(), 0);
+        if (start == MAP_FAILED)
+            size_ = 0;
+        else
+            start_ = static_cast<const char*>(start);
+    }
+    known_words(const known_words&) = delete;
+    known_words& operator=(const known_words&) = delete;
+    ~known_words() {
+        if (size_ > 0) munmap(const_cast<char*>(start_), size_);
+    }
+
+    std::string_view bytes() const { return {start_, size_}; }
+
+private:
+    size_t size_;
+    const char* start_ = nullptr;
+};
+
+struct stat status_of(const disk_file& file) {  // all 0 when it is not open
+    struct stat status = {};
+    return fstat(file.fd(), &status) == 0 ? status : (struct stat){};
+}
+
+bool is_at(const std::string& path, const disk_file& file) {
+    const struct stat held = status_of(file);
+    struct stat found;
+    return stat(path.c_str(), &found) == 0 && found.st_ino == held.st_ino && found.st_dev == held.st_dev;
+}
+
+std::string read_hash1(const fts_options& options) {
+    const disk_file file(fts_dir(options, "hash1.fts"), open_for::reading);
+    return file ? file.read_up_to(0, 4 * fts_buckets).value_or("") : "";
+}
+
+// None are while the two files are missing, or do not belong together because one has just been replaced. No word falls
+// into the last bucket, so its list is the last four bytes of hash2.fts.
+int64_t count_hashed(const std::string& hash1, const disk_file& hash2) {
+    const int64_t size = hash2 ? hash2.size() : 0;
+    const bool belong = hash1.size() == 4 * fts_buckets && get_be32(&hash1[4 * (fts_buckets - 1)]) == size - 4;
+    return belong ? std::max<int64_t>(size / 4 - fts_buckets, 0) : 0;
+}
+
 struct index_files {
     explicit index_files(const fts_options& options)
-        : hash1(fts_dir(options, "hash1.fts"), open_for::reading),
+        : dir(options.dir), with_days(options.index_time), hash1(read_hash1(options)),
           hash2(fts_dir(options, "hash2.fts"), open_for::reading),
           words(fts_dir(options, "words.fts"), open_for::reading), points(fts_point_path(options), open_for::reading) {}
 
-    disk_file hash1, hash2, words, points;
+    const std::string dir;
+    const bool with_days;
+    const std::string hash1;
+    const disk_file hash2, words, points;
+    const struct stat hash2_status = status_of(hash2);
+    const int64_t hashed = count_hashed(hash1, hash2);  // the first so many of words.fts are in the hash files
+    const known_words known{words, hashed};
+    time_t looked_at = time_now();
 };
+
+// The indexer replaces words, postings and hash files in this order, so a new hash2.fts tells of them all. Only a kill
+// between them leaves the old one, and then it is enough to look once a second.
+bool are_current(index_files& files, const fts_options& options) {
+    const struct stat hash2_now = status_of(files.hash2);
+    if (hash2_now.st_nlink == 0 || hash2_now.st_size != files.hash2_status.st_size ||
+        hash2_now.st_mtime != files.hash2_status.st_mtime || files.words.size() < std::ssize(files.known.bytes()) ||
+        files.dir != options.dir || files.with_days != options.index_time)
+        return false;
+    const time_t now = time_now();
+    return std::exchange(files.looked_at, now) == now ||
+           (is_at(fts_dir(options, "words.fts"), files.words) && is_at(fts_point_path(options), files.points));
+}
+
+std::optional<index_files> open_files;  // from one search to the next
+
+const index_files& open_index(const fts_options& options) {
+    if (!open_files || !are_current(*open_files, options)) open_files.emplace(options);
+    return *open_files;
+}
 
 // ---- Words
 
@@ -48,35 +133,28 @@ void scan_words(const disk_file& words, int64_t first, std::string_view part, vi
     }
 }
 
-struct hashed_words {
-    int64_t count = 0;  // the first so many of words.fts are in the hash files
-    std::string list;   // the offsets of those in one bucket
-};
-
-// None are hashed while the two files are missing, or do not belong together because one has just been replaced.
-// No word falls into the last bucket, so its list is the last four bytes of hash2.fts.
-hashed_words read_bucket(const index_files& files, int bucket) {
-    const int64_t size = files.hash2.size();
-    char last_start[4], bounds[8];
-    if (!files.hash1.read_at(4 * (fts_buckets - 1), last_start, 4) || get_be32(last_start) != size - 4) return {};
-    if (!files.hash1.read_at(4 * bucket, bounds, 8)) return {};
-    const int64_t begin = get_be32(bounds), end = int64_t{get_be32(bounds + 4)} - 4;
-    std::optional<std::string> list = begin <= end ? files.hash2.read_at(begin, size_t(end - begin)) : std::nullopt;
-    if (!list) return {};
-    return {size / 4 - fts_buckets, std::move(*list)};
+// The offsets of the words in one bucket.
+std::string read_bucket(const index_files& files, int bucket) {
+    if (files.hashed == 0) return "";
+    const int64_t begin = get_be32(&files.hash1[4 * bucket]),
+                  end = int64_t{get_be32(&files.hash1[4 * (bucket + 1)])} - 4;
+    return begin <= end ? files.hash2.read_at(begin, size_t(end - begin)).value_or("") : "";
 }
 
 // The words that have come since the hash files were written stand at the end of words.fts, and are found there.
 std::optional<fts_word_record> fts_index_find(const index_files& files, const fts_word& word) {
-    const hashed_words hashed = read_bucket(files, fts_hash(word));
-    for (size_t at = 0; at + 4 <= hashed.list.size(); at += 4) {
-        char bytes[fts_word_record_bytes];
-        if (files.words.read_at(get_be32(&hashed.list[at]), bytes, sizeof bytes) &&
-            memcmp(bytes + word_at, word.data(), word.size()) == 0)
-            return fts_word_record_decode(bytes);
+    const std::string_view known = files.known.bytes();
+    const std::string list = read_bucket(files, fts_hash(word));
+    for (size_t at = 0; at + 4 <= list.size(); at += 4) {
+        const size_t offset = get_be32(&list[at]);
+        if (offset + fts_word_record_bytes > known.size() ||
+            memcmp(&known[offset + word_at], word.data(), word.size()) != 0)
+            continue;
+        char bytes[fts_word_record_bytes];  // whole, although the indexer may be writing it
+        if (files.words.read_at(int64_t(offset), bytes, sizeof bytes)) return fts_word_record_decode(bytes);
     }
     std::optional<fts_word_record> found;
-    scan_words(files.words, std::max<int64_t>(hashed.count, 0), fts_word_text(word), [&](const fts_word_record& each) {
+    scan_words(files.words, files.hashed, fts_word_text(word), [&](const fts_word_record& each) {
         if (each.word == word) found = each;
         return !found;
     });
@@ -103,25 +181,31 @@ std::vector<fts_posting> read_term(const fts_options& options, const index_files
 
 // ---- Items
 
-struct match {
-    fts_hit hit;
-    int terms = 1;  // that it has
-};
-
-bool sort_point(const match& a, const match& b) {
-    return std::tie(a.hit.gid, a.hit.number) < std::tie(b.hit.gid, b.hit.number);
+bool sort_point(const fts_hit& a, const fts_hit& b) {
+    return std::tie(a.gid, a.number) < std::tie(b.gid, b.number);
 }
 
 // Of matches in the order of sort_point, makes one of each item.
 template <class adder>
-void merge_same_items(std::vector<match>& matches, adder add) {
+void merge_same_items(std::vector<fts_hit>& matches, adder add) {
     size_t kept = 0;
-    for (const match& each : matches)
+    for (const fts_hit& each : matches)
         if (kept > 0 && !sort_point(matches[kept - 1], each))
             add(matches[kept - 1], each);
         else
             matches[kept++] = each;
     matches.resize(kept);
+}
+
+// Leaves those that have the further term too.
+void keep_common(std::vector<fts_hit>& matches, const std::vector<fts_hit>& of_term, int for_further_term) {
+    auto other = of_term.begin();
+    std::erase_if(matches, [&](fts_hit& each) {
+        while (other != of_term.end() && sort_point(*other, each)) ++other;
+        if (other == of_term.end() || sort_point(each, *other)) return true;
+        each.score += for_further_term + other->score;
+        return false;
+    });
 }
 
 class posting_filter {
@@ -131,42 +215,48 @@ public:
     bool passes(const fts_posting& posting) {
         if (options_.index_time && query_.before > 0 && posting.day > query_.before / fts_day_s) return false;
         if (options_.index_time && query_.since > 0 && posting.day < query_.since / fts_day_s) return false;
+        if (posting.gid == last_gid_) return last_passes_;  // they come in runs
         const auto [known, is_new] = mask_.try_emplace(posting.gid);
         if (is_new) known->second = fts_validgid(options_, posting.gid) && query_.may_search(posting.gid);
-        return known->second;
+        last_gid_ = posting.gid;
+        return last_passes_ = known->second;
     }
 
 private:
     const fts_options& options_;
     const fts_query& query_;
     std::unordered_map<int, bool> mask_;
+    int last_gid_ = -1;
+    bool last_passes_ = false;
 };
 
-std::vector<match> gather(const fts_options& options, const fts_query& query) {
-    const index_files files(options);
+std::vector<fts_hit> gather(const fts_options& options, const fts_query& query) {
+    const index_files& files = open_index(options);
     if (!files.words || !files.points) return {};
     const fts_xtable table = fts_table_init(options);
     posting_filter filter(options, query);
     const int nterms = int(std::min(query.terms.size(), fts_max_terms));
 
-    std::vector<match> all;
+    std::vector<fts_hit> all;
     for (int j = 0; j < nterms; j++) {
         const fts_word word = fts_fix_word(table, query.terms[j]).word;
-        std::vector<match> of_term;
+        std::vector<fts_hit> of_term;
         for (const fts_posting& each : read_term(options, files, word, query.substring, options.wtotal / nterms))
-            if (filter.passes(each)) of_term.push_back({{each.gid, each.number, each.score * (nterms - j), each.day}});
+            if (filter.passes(each)) of_term.push_back({each.gid, each.number, each.score * (nterms - j), each.day});
         if (!std::ranges::is_sorted(of_term, sort_point)) std::ranges::sort(of_term, sort_point);
-        merge_same_items(of_term, [](match& kept, const match& again) {
-            kept.hit.score = std::min(kept.hit.score + again.hit.score, fts_score_max);
+        merge_same_items(of_term, [](fts_hit& kept, const fts_hit& again) {
+            kept.score = std::min(kept.score + again.score, fts_score_max);
         });
-        const auto middle = all.insert(all.end(), of_term.begin(), of_term.end());
-        std::inplace_merge(all.begin(), middle, all.end(), sort_point);
+        const int for_further_term = fts_score_max * nterms;
+        if (query.match_all && j > 0) {
+            keep_common(all, of_term, for_further_term);
+        } else {
+            const auto middle = all.insert(all.end(), of_term.begin(), of_term.end());
+            std::inplace_merge(all.begin(), middle, all.end(), sort_point);
+            merge_same_items(
+                all, [=](fts_hit& kept, const fts_hit& further) { kept.score += for_further_term + further.score; });
+        }
     }
-    merge_same_items(all, [&](match& kept, const match& further) {
-        kept.hit.score += fts_score_max * nterms + further.hit.score;
-        kept.terms++;
-    });
-    if (query.match_all) std::erase_if(all, [&](const match& each) { return each.terms < nterms; });
     return all;
 }
 
@@ -179,16 +269,20 @@ std::tuple<int, int, int, int> rank_key(const fts_hit& hit, fts_order order) {
 
 }  // namespace
 
+void fts_search_release() {
+    open_files.reset();
+}
+
 fts_result fts_search(const fts_options& options, const fts_query& query) {
-    std::vector<match> matches = gather(options, query);
-    const auto ranks_lower = [&](const match& a, const match& b) {
-        return rank_key(a.hit, query.order) < rank_key(b.hit, query.order);
+    std::vector<fts_hit> matches = gather(options, query);
+    const auto ranks_lower = [&](const fts_hit& a, const fts_hit& b) {
+        return rank_key(a, query.order) < rank_key(b, query.order);
     };
     fts_result result{.num_matches = int(matches.size())};
     std::ranges::make_heap(matches, ranks_lower);  // most are never looked at
     for (int rank = 0; rank <= query.to && !matches.empty(); matches.pop_back()) {
         std::ranges::pop_heap(matches, ranks_lower);
-        const fts_hit& hit = matches.back().hit;
+        const fts_hit& hit = matches.back();
         if (!query.is_valid(hit.gid, hit.number))
             result.num_matches--;
         else if (rank++ >= query.from)

@@ -1,5 +1,5 @@
-// fts_search.h: answers a query from the index files, which are opened for it and closed after it. The work is bounded:
-// all terms together read at most `wtotal` postings, the oldest of each word.
+// fts_search.h: answers a query from the index files, which stay open for the next. The work is bounded: all terms
+// together read at most `wtotal` postings, the oldest of each word.
 #pragma once
 
 #include <ctime>
@@ -35,3 +35,4 @@ struct fts_result {
 };
 
 fts_result fts_search(const fts_options& options, const fts_query& query);
+void fts_search_release();  // closes the files, of which the indexer may have replaced some

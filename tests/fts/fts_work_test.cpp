@@ -116,6 +116,7 @@ TEST_F(FtsWork, ASwitchThatAKillInterruptedIsFinishedOrUndone) {
     put_back("point", "pointx.fts");
     put_back("words", "words.fts");
     start();
+    pass(1);
     EXPECT_EQ(found("other").size(), 9u);
     EXPECT_FALSE(file_exists(path("point_n.fts")));
 }
