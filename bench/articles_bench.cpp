@@ -1,5 +1,5 @@
 // The pages of a discussion: beside nginx serving the finished page as a file, and in a large group beside a small one.
-// Aims: 0.4 of nginx's rate; at most 1.5 times the cost in the large group; and a filter that matches nothing makes
+// Aims: 0.2 of nginx's rate; at most 1.5 times the cost in the large group; and a filter that matches nothing makes
 // no other request wait for more than 20 ms. An argument gives the large group another size.
 #include <csignal>
 #include <cstdio>

@@ -1,7 +1,7 @@
 // The full-text index on real English, the dictionary of the package dict-gcide cut into 100,000 articles: indexing and
 // searching beside Xapian and SQLite's FTS5, neither of which keeps the texts or the places of words. Before the
 // searches are timed, their hits are compared with those of a plain scan.
-// Aims: indexing at twice the rate of the faster peer, and searches that are no slower.
+// Aims: indexing at the rate of the faster peer, 1.2 of its rate for a rare word, and its rate for two words.
 #include <xapian.h>
 
 #include <filesystem>

@@ -144,6 +144,10 @@ bool disk_file::write_at(int64_t offset, std::string_view bytes) {
     return write_at(offset, bytes, size());
 }
 
+bool disk_file::overwrite(int64_t offset, std::string_view bytes) {
+    return write_at(offset, bytes, INT64_MAX);
+}
+
 std::optional<int64_t> disk_file::append(std::string_view bytes) {
     int64_t end = size();
     return write_at(end, bytes, end) ? std::optional(end) : std::nullopt;

@@ -42,7 +42,8 @@ public:
     // When a write that makes the file longer fails, the file is cut back to the length it had.
     [[nodiscard]] bool write_at(int64_t offset, std::string_view bytes);
     [[nodiscard]] bool write_at(int64_t offset, std::string_view bytes, int64_t old_size);  // saves asking for it
-    [[nodiscard]] std::optional<int64_t> append(std::string_view bytes);                    // where the bytes begin
+    [[nodiscard]] bool overwrite(int64_t offset, std::string_view bytes);  // bytes that are there: it cannot grow
+    [[nodiscard]] std::optional<int64_t> append(std::string_view bytes);   // where the bytes begin
     [[nodiscard]] bool truncate(int64_t size);
     [[nodiscard]] bool sync();  // waits for the disk
     [[nodiscard]] bool close();

@@ -96,8 +96,11 @@ const std::string& kalto_iprogram_name() {
 }
 
 std::string kalto_program_name() {
-    const std::string name = ini_def(setting::program_name) ? lang_oget(kalto_iprogram_name()) : lang_get("Parlevo");
-    return lib_remove_chars(name, "\\/:*?\"<>|.&");
+    // Every link of a page has it in its path.
+    static std::string last_name, last_result;
+    std::string name = ini_def(setting::program_name) ? lang_oget(kalto_iprogram_name()) : lang_get("Parlevo");
+    if (name != last_name) last_result = lib_remove_chars(last_name = std::move(name), "\\/:*?\"<>|.&");
+    return last_result;
 }
 
 std::string kalto_win_program_name() {
@@ -111,9 +114,14 @@ std::string kalto_win_program_base_file_name() {
 std::string kalto_iprogram() {
     const std::string& configured = ini_get(setting::program);
     if (!configured.empty() && configured != usual_url_path) return configured;
-    const std::string path = str_lower(utf8_cut("/" + kalto_win_program_base_file_name(), longest_base_name));
-    const bool taken = std::ranges::any_of(fixed_url_paths, [&](auto fixed) { return path.starts_with(fixed); });
-    return taken ? std::string(usual_url_path) : path;
+    static std::string last_name, last_path;
+    std::string name = kalto_program_name();
+    if (name == last_name) return last_path;
+    last_name = std::move(name);
+    last_path = str_lower(utf8_cut("/" + kalto_win_program_base_file_name(), longest_base_name));
+    if (std::ranges::any_of(fixed_url_paths, [](auto fixed) { return last_path.starts_with(fixed); }))
+        last_path = usual_url_path;
+    return last_path;
 }
 
 std::string kalto_local_name() {

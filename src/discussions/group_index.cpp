@@ -250,7 +250,7 @@ bool group_setrec2(const gdat& group, bool tell) {
     if (stored == entry->record) return true;
 
     disk_file& file = open_file(open_for::updating);
-    if (!file || !file.write_at(entry->offset, record)) {
+    if (!file || !file.overwrite(entry->offset, record)) {
         emsg("Unable to update group data %d:%d\n", group.hid, group.gid);
         return false;
     }

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr size_t max_open_files = 10;
+constexpr size_t max_open_files = 60;  // sockets have the descriptors from 256 on
 
 }  // namespace
 

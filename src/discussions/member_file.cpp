@@ -81,7 +81,7 @@ reading read_all(int gid, std::vector<member_struct>& records) {
 }
 
 bool write_one(disk_file& file, size_t index, const member_struct& member) {
-    return file && file.write_at(int64_t(head_size + index * member_size), member_encode(member));
+    return file && file.overwrite(int64_t(head_size + index * member_size), member_encode(member));
 }
 
 // ---- The cache

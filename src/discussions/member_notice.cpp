@@ -262,27 +262,31 @@ void send(notice n) {
 }  // namespace
 
 bool member_email(int gid, int n, const notice_options& options) {
-    const gdat* group = group_local(gid);
     const std::optional<idx_item> item = idx_read_item_no_cache(gid, n);
-    if (!group || !item) return false;
+    return item && member_email(gid, *item, options);
+}
+
+bool member_email(int gid, const idx_item& item, const notice_options& options) {
+    const gdat* group = group_local(gid);
+    if (!group) return false;
     notice article{gid, item};
     article.to = addressees(gid, [&](const member_struct& member, road by) {
-        if (!item_is_accepted(*item) && !member.moderator) return false;
+        if (!item_is_accepted(item) && !member.moderator) return false;
         if (options.skip_moderator_im && member.moderator && by == road::instant_message) return false;
-        return !member_struct_get_ignoring(member, item_thread_id(*item));
+        return !member_struct_get_ignoring(member, item_thread_id(item));
     });
     if (article.to.empty()) return true;
 
-    const std::optional<std::string> text = item_get_item(gid, *item);
+    const std::optional<std::string> text = item_get_item(gid, item);
     if (!text) {
-        imsg("member: Could not read item %d:%d\n", gid, n);
+        imsg("member: Could not read item %d:%d\n", gid, item.number);
         return false;
     }
     const lang_scope site_language(0);  // one text for all, whatever the poster speaks
-    if (any_by(article, road::instant_message)) article.message = article_message(*group, *item, *text, options.note);
+    if (any_by(article, road::instant_message)) article.message = article_message(*group, item, *text, options.note);
     if (any_by(article, road::mail)) {
-        article.mail = article_mail(*group, *item, *text, options.note, include_limit(*group));
-        if (!has_room_for_copies(article)) article.mail = article_mail(*group, *item, *text, options.note, 0);
+        article.mail = article_mail(*group, item, *text, options.note, include_limit(*group));
+        if (!has_room_for_copies(article)) article.mail = article_mail(*group, item, *text, options.note, 0);
     }
     send(std::move(article));
     return true;

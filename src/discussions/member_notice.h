@@ -5,6 +5,8 @@
 
 #include <string>
 
+struct idx_item;
+
 struct notice_options {
     bool skip_moderator_im = false;  // they have had it already, while it waited
     std::string note = {};           // goes ahead of the body
@@ -12,6 +14,7 @@ struct notice_options {
 // An item that waits goes to the moderators only, with the lines that accept or delete it. Whoever is sent the item
 // has it marked as read and as his last one seen. False when the group or the item cannot be read.
 bool member_email(int gid, int n, const notice_options& options = {});
+bool member_email(int gid, const idx_item& item, const notice_options& options = {});
 
 // A text of the caller's. It marks nothing.
 void member_email_tell(int gid, const std::string& subject, const std::string& text, int from_hid, int from_uid,

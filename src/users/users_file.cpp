@@ -76,7 +76,7 @@ bool overwrite_line(disk_file& file, Uinf& u, std::string line) {
     line += '\n';
     const bool can_tear = u.file_pos % memory_page_bytes + u.line_size > memory_page_bytes;
     const int64_t copy_at = can_tear ? file.append(line).value_or(0) : 0;
-    const bool written = file.write_at(u.file_pos, line);
+    const bool written = file.overwrite(u.file_pos, line);
     if (copy_at == 0) return written;
     if (!written || !file.truncate(copy_at)) u.file_pos = copy_at;
     return true;

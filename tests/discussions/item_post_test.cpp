@@ -100,7 +100,7 @@ TEST_F(Posting, OnlyTheRightCodeAnswersForAModerator) {
     put(moderated, "one");
     put(moderated, "two");
     const int code = item_make_code(moderated, 1, now), other_code = item_make_code(moderated, 2, now);
-    for (const char* line : {"accept", "accept 2-1", "accept 0-1-5", "Accept 2-1-5", " accept 2-1-5", "please 2-1-5"})
+    for (const char* line : {"accept", "accept 2-1", "accept 0-1-5", " accept 2-1-5", "please 2-1-5"})
         EXPECT_FALSE(item_check_mod_line(line, "eve")) << line;
     for (const int wrong : {0, code + 1, other_code}) {
         EXPECT_TRUE(item_check_mod_line(item_accept_msg(moderated, 1, wrong), "eve"));
@@ -108,7 +108,7 @@ TEST_F(Posting, OnlyTheRightCodeAnswersForAModerator) {
     }
     EXPECT_TRUE(item_is_live(item(1, moderated)) && !item_is_accepted(item(1, moderated)));
 
-    EXPECT_TRUE(item_check_mod_line("accept 2-1-" + std::to_string(code), "mod@far"));
+    EXPECT_TRUE(item_check_mod_line("Accept 2-1-" + std::to_string(code), "mod@far"));
     EXPECT_TRUE(item_check_mod_line("delete 2-2-" + std::to_string(other_code), "mod@far"));
     EXPECT_TRUE(item_is_accepted(item(1, moderated)));
     EXPECT_FALSE(item_is_valid(moderated, 2));
