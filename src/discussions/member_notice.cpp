@@ -27,6 +27,7 @@
 #include "discussions/member_marks.h"
 #include "discussions/member_rights.h"
 #include "discussions/nntp_article.h"
+#include "discussions/pending_notice.h"
 #include "discussions/sub.h"
 #include "messages/umsg_deliver.h"
 #include "outbox/email.h"
@@ -57,6 +58,7 @@ struct notice {
     std::deque<addressee> to;      // still to be served
     umessage_parameters message;   // without its recipient
     std::string mail;              // without its To line
+    pending_notice stored = {};    // of an article: what a start after a kill finds
 };
 
 std::deque<notice> notices;  // the first is being sent
@@ -243,30 +245,28 @@ bool send_notices(const turn& time) {
     while (!notices.empty()) {
         notice& n = notices.front();
         if (n.to.empty() || (n.item && !item_is_valid(n.gid, n.item->number))) {
+            if (n.item) pending_notice_done(n.stored, notices.size() == 1);
             notices.pop_front();
             continue;
         }
         const addressee to = std::move(n.to.front());
         n.to.pop_front();
         serve(n, to);
+        n.stored.served++;
+        if (n.item) pending_notice_served(n.stored);
         if (time.is_over()) break;
     }
     return sending = !notices.empty();
 }
 
 void send(notice n) {
+    if (n.item) pending_notice_add(n.stored);
     notices.push_back(std::move(n));
     if (!std::exchange(sending, true)) turns_begin(send_notices);
 }
 
-}  // namespace
-
-bool member_email(int gid, int n, const notice_options& options) {
-    const std::optional<idx_item> item = idx_read_item_no_cache(gid, n);
-    return item && member_email(gid, *item, options);
-}
-
-bool member_email(int gid, const idx_item& item, const notice_options& options) {
+// Passes over the first `served` addressees.
+bool send_article(int gid, const idx_item& item, const notice_options& options, int served = 0) {
     const gdat* group = group_local(gid);
     if (!group) return false;
     notice article{gid, item};
@@ -275,7 +275,9 @@ bool member_email(int gid, const idx_item& item, const notice_options& options) 
         if (options.skip_moderator_im && member.moderator && by == road::instant_message) return false;
         return !member_struct_get_ignoring(member, item_thread_id(item));
     });
+    article.to.erase(article.to.begin(), article.to.begin() + std::min<long>(served, std::ssize(article.to)));
     if (article.to.empty()) return true;
+    article.stored = {gid, item.number, served, options.skip_moderator_im, !item_is_accepted(item), options.note};
 
     const std::optional<std::string> text = item_get_item(gid, item);
     if (!text) {
@@ -290,6 +292,26 @@ bool member_email(int gid, const idx_item& item, const notice_options& options) 
     }
     send(std::move(article));
     return true;
+}
+
+}  // namespace
+
+bool member_email(int gid, int n, const notice_options& options) {
+    const std::optional<idx_item> item = idx_read_item_no_cache(gid, n);
+    return item && send_article(gid, *item, options);
+}
+
+bool member_email(int gid, const idx_item& item, const notice_options& options) {
+    return send_article(gid, item, options);
+}
+
+// What waited for a moderator and has been accepted since has a notice of its own.
+void member_notices_resume() {
+    for (const pending_notice& each : pending_notices_take()) {
+        const std::optional<idx_item> item = idx_read_item_no_cache(each.gid, each.item);
+        if (item && each.waits != item_is_accepted(*item))
+            send_article(each.gid, *item, {each.skip_moderator_im, each.note}, each.served);
+    }
 }
 
 void member_email_tell(int gid, const std::string& subject, const std::string& text, int from_hid, int from_uid,

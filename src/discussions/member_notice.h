@@ -20,4 +20,5 @@ bool member_email(int gid, const idx_item& item, const notice_options& options =
 void member_email_tell(int gid, const std::string& subject, const std::string& text, int from_hid, int from_uid,
                        const std::string& from_display);
 
+void member_notices_resume();  // at the start: goes on with what a kill has cut short, but for texts of a caller's
 void member_notices_finish();  // at shutdown: sends at once what is still to be sent

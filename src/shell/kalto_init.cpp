@@ -32,6 +32,7 @@
 #include "discussions/expire.h"
 #include "discussions/fts_writer.h"
 #include "discussions/item_fts.h"
+#include "discussions/member_notice.h"
 #include "discussions/group.h"
 #include "discussions/group_texts.h"
 #include "discussions/item_delete.h"
@@ -286,6 +287,7 @@ bool kalto_init(bool detach) {
     mem_remove(file_root(control_file::die));
     if (ini_true(setting::fts_enabled)) fts_writer_init();  // only now is it our child
     item_fts_resume();
+    member_notices_resume();
     kalto_watch_start();
     return true;
 }

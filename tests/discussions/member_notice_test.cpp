@@ -1,5 +1,8 @@
 #include "discussions/member_notice.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include "discussions/ifile.h"
 #include "discussions/item_delete.h"
 #include "discussions/item_moderation.h"
@@ -159,6 +162,29 @@ TEST_F(Notices, ManyMembersAreServedInTurnsAndInOrder) {
     EXPECT_EQ(count_of(queue, "[Open] Spam"), 0);
     EXPECT_EQ(count_of(queue, "[Open] Two"), members);
     EXPECT_LT(queue.rfind("[Open] One"), queue.find("[Open] Two"));
+}
+
+TEST_F(Notices, AKilledServerGoesOnWhereItWas) {
+    constexpr int members = 2'000;
+    std::vector<member_struct> records;
+    for (int i = 1; i <= members; i++)
+        records.push_back({.hid = 0, .uid = -i, .email = "m" + std::to_string(i) + "@far.example", .sendmail = true});
+    write_members(dir.path(), open, records);
+    restart();
+    if (fork() == 0) {
+        for (const char* subject : {"One", "Two"})
+            put(open, std::string("From: Bob\nSubject: ") + subject + "\n\ntext");
+        _exit(0);
+    }
+    wait(nullptr);
+    EXPECT_LT(count_of(read_file(file_work("email.que")), "[Open] One"), members);
+    restart();
+    member_notices_resume();
+    finish_turns();
+    const std::string queue = read_file(file_work("email.que"));
+    EXPECT_EQ(count_of(queue, "[Open] One"), members);
+    EXPECT_EQ(count_of(queue, "[Open] Two"), members);
+    EXPECT_TRUE(read_file(file_work("notices.dat")).empty());
 }
 
 }  // namespace
