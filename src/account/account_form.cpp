@@ -180,8 +180,7 @@ user_result read_password(Uinf& user, const user_field& field, account_editor ed
     if (is_repeated && password != form_find("pass2")) return {false, lang_get("The two passwords are not the same")};
     if (password.empty() && !editor.is_new) return {true};
 
-    const auto characters = std::ranges::count_if(password, [](char c) { return (c & 0xc0) != 0x80; });  // of UTF-8
-    if (const int shortest = ini_get_int(setting::min_password_length); characters < shortest)
+    if (const int shortest = ini_get_int(setting::min_password_length); int(utf8_length(password)) < shortest)
         return {false, lang_stringf("The password must have at least %d characters", shortest)};
     if (user_result fits = length_valid(field, password); !fits.ok) return fits;
     if (equal_nocase(password, external_password) || (user_checked_elsewhere(user) && !auth_word_ok(password)))

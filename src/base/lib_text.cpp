@@ -177,6 +177,10 @@ std::string_view utf8_cut(std::string_view text, size_t n) {
     return text.substr(0, splits ? first : n);
 }
 
+size_t utf8_length(std::string_view text) {
+    return size_t(std::ranges::count_if(text, [](char byte) { return (byte & 0xc0) != 0x80; }));
+}
+
 std::string stringwidth(std::string_view text, size_t n) {
     return std::string(utf8_cut(text, n));
 }

@@ -100,6 +100,7 @@ text_halves str_cut(std::string_view text, char separator);  // at the first one
 // The first n bytes, or up to three fewer where that would split a character. The way to keep a limit on a text.
 std::string_view utf8_cut(std::string_view text, size_t n);
 std::string stringwidth(std::string_view text, size_t n);  // the same as a copy
+size_t utf8_length(std::string_view text);                 // in characters
 
 // Numbers
 

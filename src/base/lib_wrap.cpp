@@ -25,12 +25,15 @@ text_piece next_piece(std::string_view& rest, std::string_view separators, bool 
 
 void refill_keeping_blanks(std::string_view line, int width, line_list& lines) {
     lines.emplace_back();
-    while (text_piece word = next_piece(line, white_space, true)) {
-        if (!lines.back().empty() && std::ssize(lines.back()) + std::ssize(*word) > width) {
+    for (int used = 0; text_piece word = next_piece(line, white_space, true);) {
+        const int length = int(utf8_length(*word));
+        if (used > 0 && used + length > width) {
             lines.back() += "\r\n";
             lines.emplace_back();
+            used = 0;
         }
         lines.back() += *word;
+        used += length;
     }
 }
 
@@ -111,11 +114,11 @@ std::vector<std::string> lib_word_split(std::string_view text, std::string_view 
 
 int lib_line_len(std::string_view line, std::string_view skip_chars, int n) {
     line.remove_prefix(std::min({line.find_first_not_of(skip_chars), line.size(), size_t(std::max(n, 0))}));
-    return int(str_trim_right(line, line_ends).size());
+    return int(utf8_length(str_trim_right(line, line_ends)));
 }
 
 int lib_max_line_len(std::string_view text) {
     size_t longest = 0;
-    while (text_piece line = strtok_alt(text, line_ends)) longest = std::max(longest, line->size());
+    while (text_piece line = strtok_alt(text, line_ends)) longest = std::max(longest, utf8_length(*line));
     return int(longest);
 }

@@ -1,5 +1,6 @@
 // lib_wrap.h: laying texts out in lines of a fixed width, for mail, quoted replies and the console.
-// Widths are bytes. Nothing is lost, however long a text, line or word is, unless the caller sets a `max`.
+// Widths are characters, but for lib_split_to_lines. Nothing is lost, however long a text, line or word is, unless the
+// caller sets a `max`.
 #pragma once
 
 #include <cstdint>
@@ -21,8 +22,8 @@ std::vector<std::string> lib_split_to_lines2(std::string_view text, int width, s
 std::string lib_split_to_lines3(std::string_view text, int width, std::string_view quote_chars, int slack,
                                 int keep_width, std::string_view prefix);
 
-// Lines without line ends, none empty and none wider than `width`. Long lines are refilled with single blanks between
-// the words, and a long word is broken between two characters.
+// Lines without line ends, none empty and none of more than `width` bytes. Long lines are refilled with single blanks
+// between the words, and a long word is broken between two characters.
 std::vector<std::string> lib_split_to_lines(std::string_view text, int width, size_t max = SIZE_MAX);
 
 // Pieces that together are the text again: words, and runs of separators, which with `attach` stay with the word

@@ -122,8 +122,7 @@ umessage_result send_to_phone(const umessage_parameters& request) {
     // A negative setting is for gateways that put the sender's address before the text.
     int limit = ini_get_int(setting::phone_max_length);
     if (limit < 0) limit = -limit - static_cast<int>(umsg_get_from_email(request.from_hid, request.from_uid).size());
-    const auto begins_character = [](char byte) { return (byte & 0xc0) != 0x80; };
-    const int length = static_cast<int>(std::ranges::count_if(request.text, begins_character));
+    const int length = static_cast<int>(utf8_length(request.text));
     if (length > limit)
         return {delivery::failed,
                 lang_stringf("Maximum length for SMS (phone) messages is %d characters. Your message is %d characters.",

@@ -111,6 +111,8 @@ TEST(Wrap, MailIsBrokenOnlyWhereALineIsTooLongAndLosesNothing) {
         {ninety + repeated(word, 20) + "\nshort", ninety + eighty + eighty + repeated(word, 4) + "\nshort"},
         {repeated(word, 8 * 12'000) + "end", repeated(eighty, 12'000) + "end"},
         {std::string(60'000, 'x') + " y", std::string(60'000, 'x') + " \r\ny"},
+        {repeated("девять бу ", 9) + "\n", repeated("девять бу ", 9) + "\n"},
+        {repeated("девять бу ", 10), repeated("девять бу ", 8) + "\r\n" + repeated("девять бу ", 2)},
     };
     for (const auto& row : rows) EXPECT_TRUE(lib_wrap_message(row.first) == row.second) << "row " << &row - rows;
     EXPECT_EQ(lib_quote_message(">", "hello\r\nworld"), ">hello\r\n>world");
