@@ -139,9 +139,10 @@ void show_what_follows(chan& c, int transcript) {
     if (transcript == 0) return cmd_show_subscribed_groups(c);
     const bool has_messages = cmd_use_instant_messages();
     cmd_okf(true, "%s <a href=\"%s\">%s</a>",
-            has_messages
+            !has_messages ? lang_get("A chat room transcript has been automatically saved.")
+            : c.client
                 ? lang_get("A chat room transcript has been automatically saved in your old instant messages list.")
-                : lang_get("A chat room transcript has been automatically saved."),
+                : lang_get("What was said is saved among your messages."),
             cmd_ref(has_messages ? "show_msg" : "show_msg_content", "&mid=%d", transcript).c_str(),
             lang_get("View transcript"));
 }

@@ -48,6 +48,11 @@ void cmd_newchat_fail(const chan& c, int gid, const std::string& error, bool as_
     cmd_show_newchat(as_admin);
 }
 
+const char* saved_text(const chan& c, bool is_new) {
+    if (c.client) return is_new ? lang_get("Create new chat room succeeded") : lang_get("Modify chat room succeeded");
+    return is_new ? lang_get("The room has been created") : lang_get("The room has been saved");
+}
+
 // Answers when he may not.
 bool may_save(int gid, bool as_admin) {
     if (gid == new_group) {
@@ -107,7 +112,7 @@ void r_newchat(chan& c, bool as_admin) {
         form_add("gid", std::to_string(saved.gid));  // it exists now
         return cmd_newchat_fail(c, saved.gid, outcome_not_saved().text, as_admin);
     }
-    const char* done = is_new ? lang_get("Create new chat room succeeded") : lang_get("Modify chat room succeeded");
+    const char* done = saved_text(c, is_new);
     const bool can_go_in = is_new && !as_admin && !gdat_is_encrypted(*group_local(saved.gid));
     if (can_go_in && cmd_go_back(done, cmd_group_ref(host_id(), saved.gid))) return;
     tpl_set("msg", done);

@@ -176,7 +176,8 @@ void cmd_talk_leave(chan& c) {
         return transcript > 0 ? cmd_show_msg_content_mid(c, transcript) : cmd_call_logout();
     if (transcript == 0) return cmd_main(c);
     cmd_okf(true, "%s <a href=\"%s\">%s</a>",
-            lang_get("A talk transcript has been automatically saved in your old instant messages list"),
+            c.client ? lang_get("A talk transcript has been automatically saved in your old instant messages list")
+                     : lang_get("What was said is saved among your messages."),
             cmd_ref("show_msg", "&mid=%d", transcript).c_str(), lang_get("View transcript"));
 }
 
@@ -197,7 +198,10 @@ const command_table commands{
 
 bool talk_check(int id) {
     if (!talk_exists(id))
-        cmd_ok_lang(false, "That talk session doesn't exist anymore. The server has probably been restarted");
+        cmd_ok(false, cur.is_zelvik_client
+                          ? lang_get("That talk session doesn't exist anymore. The server has probably "
+                                     "been restarted")
+                          : lang_get("This talk is over."));
     else if (!talk_can_access(id, cur.user.hid, cur.user.uid))
         cmd_ok_lang(false, "You aren't allowed to see that talk session");
     else

@@ -27,6 +27,7 @@
 #include "users/user_table.h"
 #include "web/lang.h"
 #include "web/lang_date.h"
+#include "web/request.h"
 
 namespace {
 
@@ -53,6 +54,7 @@ struct talk_side : talk_party {
 
     time_t last_access = 0;  // 0: never
     bool present = false, left = false;
+    bool has_client = false;  // he reads it in the desktop client
     bool silent_arrival = false;
     bool transcript_saved = false;
     int shown_state = presence_online;
@@ -161,6 +163,7 @@ void talk_accessedi(const seat& by) {
     talk_side& side = by.side();
     side.last_access = by.in.last_activity = time_now();
     side.left = side.transcript_saved = false;
+    side.has_client = cur.is_zelvik_client;
     if (std::exchange(side.present, true)) return;
     side.language = lang_current_num();
     if (!std::exchange(side.silent_arrival, false))
@@ -466,7 +469,8 @@ void talk_check_present() {
             const int silent_s = int(now - side.last_access);
             if (side.listening || !side.present || silent_s <= ini_get_time(setting::chat_timeout)) continue;
             side.present = false;
-            add_notice({t, index}, [=](const char* name) {
+            add_notice({t, index}, [&](const char* name) {
+                if (!t.sides[1 - index].has_client) return lang_stringf("[%s is probably no longer here]", name);
                 return lang_stringf("[%s is probably no longer here (they haven't requested an update for %d seconds)]",
                                     name, silent_s);
             });

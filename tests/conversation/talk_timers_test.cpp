@@ -29,11 +29,11 @@ TEST_F(TalkTimers, SilenceIsToldOnceAndEndsTheTalkAfterHalfAnHour) {
     pass(21);
     talk_check_present();
     talk_check_present();
-    EXPECT_EQ(count_of(about_bob(id), "[Bob is probably no longer here (they haven't requested an update for 21 s"), 1);
+    EXPECT_EQ(count_of(about_bob(id), "[Bob is probably no longer here]"), 1);
     talk_get_saying(id, 1, bob, talk_window::own);
     for (int twice = 0; twice < 2; twice++) talk_tell_state(1, bob, presence_idle);
     EXPECT_TRUE(about_bob(id).ends_with(
-        "seconds)]\n[Bob is here now]\n[Bob has become idle - probably no longer at his/her computer]\n"))
+        "here]\n[Bob is here now]\n[Bob has become idle - probably no longer at his/her computer]\n"))
         << about_bob(id);
 
     pass(1799);
