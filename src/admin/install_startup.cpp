@@ -34,10 +34,26 @@ std::string script_line(const std::string& dest, const char* word) {
 
 struct run_level_link {
     int level;
-    const char* prefix;
+    const char* name;
+    bool for_systemd = false;
 };
 
-constexpr run_level_link run_level_links[] = {{0, "K30"}, {1, "K30"}, {2, "S60"}, {3, "S80"}, {5, "S80"}, {6, "K30"}};
+// systemd makes a unit of the script, but starts it with the machine only where a link bears the script's whole name.
+constexpr run_level_link run_level_links[] = {
+    {0, "K30parlevosvr"},
+    {1, "K30parlevosvr"},
+    {2, "S60parlevosvr"},
+    {3, "S80parlevosvr"},
+    {5, "S80parlevosvr"},
+    {6, "K30parlevosvr"},
+    {2, "S80parlevosvr.init", true},
+    {3, "S80parlevosvr.init", true},
+    {5, "S80parlevosvr.init", true},
+};
+
+bool systemd_is_there() {
+    return lib_is_dir("/run/systemd/system") || lib_is_dir("/lib/systemd/system-generators");
+}
 
 std::string init_base() {
     return lib_exists("/etc/rc0.d") ? "/etc" : "/etc/rc.d";
@@ -48,7 +64,7 @@ std::string init_script_path() {
 }
 
 std::string link_path(const run_level_link& link) {
-    return str_format("%s/rc%d.d/%sparlevosvr", init_base().c_str(), link.level, link.prefix);
+    return str_format("%s/rc%d.d/%s", init_base().c_str(), link.level, link.name);
 }
 
 std::string init_script(const std::string& dest) {
@@ -64,8 +80,10 @@ bool init_entry_add(const std::string& dest) {
     const std::string script = init_script_path();
     if (access((init_base() + "/init.d").c_str(), W_OK) != 0 || !file_replace(script, init_script(dest), {.mode = 0755}))
         return false;
-    for (const run_level_link& link : run_level_links)
+    for (const run_level_link& link : run_level_links) {
+        if (link.for_systemd && !systemd_is_there()) continue;
         if (symlink(script.c_str(), link_path(link).c_str()) != 0 && errno != EEXIST) perror(link_path(link).c_str());
+    }
     return true;
 }
 

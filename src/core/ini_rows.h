@@ -683,7 +683,8 @@ constexpr ini_row all[] = {
     {NAMED(ops_on_startup), boolean, "false", "",
      "Whether the daily and weekly housekeeping also runs right after each start."},
     {NAMED(daily_ops_at), integer, "1", "",
-     "The hour, from 0 to 23, of the daily housekeeping: expiring articles and clearing out groups and accounts."},
+     "The hour, from 0 to 23, of the daily housekeeping: expiring articles and clearing out groups and accounts. If the "
+     "server does not run then, it follows an hour after the next start."},
     {NAMED(first_user_admin), boolean, "true", "",
      "Whether the first account is an administrator, whatever its permission group."},
     {NAMED(max_msg_to), integer, "10", "",

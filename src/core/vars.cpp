@@ -41,6 +41,7 @@ void for_each_field(Record& record, Number number, Text text) {
     number(320, record.last_ugid);
     number(324, record.files_built);
     number(328, record.new_client_time);
+    number(332, record.last_daily);
 }
 constexpr size_t reserved_offset = 188;
 

@@ -203,6 +203,17 @@ void kalto_daily() {
     pmsg("********** END EVERY DAY **********\n");
 }
 
+// When that hour last began. A server that was off then, or a night without that hour, leaves work for later.
+time_t latest_daily_hour(time_t now) {
+    tm local = lib_localtime(now);
+    local.tm_hour = std::clamp(ini_get_int(setting::daily_ops_at), 0, 23);
+    local.tm_min = local.tm_sec = 0;
+    const time_t today = lib_mktime(local);
+    if (today <= now) return today;
+    local.tm_mday--;
+    return lib_mktime(local);
+}
+
 void kalto_weekly() {
     pmsg("********** EVERY WEEK **********\n");
     pmsg("********** END EVERY WEEK **********\n");
@@ -308,14 +319,14 @@ void kalto_idle() {
 
 void kalto_check_daily(bool forced) {
     const time_t now = time_now();
-    static time_t last_run = now - daily_min_distance_s + hour_s;  // so the first may come an hour after the start
-    const tm local = lib_localtime(now);
-    dmsg("hour=%d\n", local.tm_hour);
-    const int hour = std::clamp(ini_get_int(setting::daily_ops_at), 0, 23);
-    if (!forced && (now < last_run + daily_min_distance_s || local.tm_hour != hour)) return;
-    last_run = now;
+    static const time_t started = now;
+    if (vars.last_daily > now) vars.last_daily = 0;  // written when the clock was ahead
+    const bool rested = now >= std::max(started + hour_s, vars.last_daily + daily_min_distance_s);
+    if (!forced && (!rested || vars.last_daily >= latest_daily_hour(now))) return;
+    vars.last_daily = now;
+    vars_save();
     kalto_daily();
-    if (forced || local.tm_wday == weekly_day) kalto_weekly();
+    if (forced || lib_localtime(now).tm_wday == weekly_day) kalto_weekly();
 }
 
 void kalto_continue() {

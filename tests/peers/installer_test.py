@@ -199,6 +199,10 @@ class Installer(PeerTest):
         self.wait_until_up()
         self.assertIn(f"\npath {self.site}\n", Path("/etc/parlevosvr.ini").read_text())
         self.assertIn("\nadmin_from 192.0.2.*\n", Path("/etc/parlevosvr.ini").read_text())
+        generator = "/usr/lib/systemd/system-generators/systemd-sysv-generator"
+        if Path(generator).exists():
+            self.shell(f"mkdir normal early late && {generator} $PWD/normal $PWD/early $PWD/late", self.home)
+            self.assertTrue((self.home / "late/multi-user.target.wants/parlevosvr.init.service").is_symlink())
         self.shell("/etc/rc0.d/K30parlevosvr stop", "/")
         self.assertFalse(listens(PORT))
         self.shell("/etc/rc3.d/S80parlevosvr start >/dev/null 2>&1", "/")
