@@ -1,6 +1,7 @@
 #include "admin/install.h"
 
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -31,6 +32,8 @@ namespace {
 const std::string default_dest = "/usr/local/parlevo";
 const std::string tollmere_parlevo_ini = "/usr/local/tollmere/parlevo/parlevosvr.ini";
 const std::string tollmere_admin_file = "/usr/local/tollmere/admin.dat";
+// While one of them is in the installation, such a run has not come to its end. The next upgrade makes up for it.
+constexpr const char *unfinished_installation = "install.unfinished", *unfinished_pages = "upgrade.unfinished";
 constexpr int kept_logs = 10;
 constexpr int notice_width = 60;
 
@@ -72,10 +75,22 @@ std::optional<std::string> installed_dest() {
 
 // ---- The log, and what is said at the start and the end
 
+// Another account's log would be left as it is, and refuse every line.
+std::string own_log_name(const std::string& name) {
+    const std::string directory = name.substr(0, name.rfind('/') + 1) + ".";
+    if (access(directory.c_str(), W_OK) != 0) return "";
+    const std::string stem = name.substr(0, name.rfind('.'));
+    std::string own = name;
+    struct stat old;
+    for (int n = 1; !install_is_root() && stat(own.c_str(), &old) == 0 && old.st_uid != geteuid(); n++)
+        own = str_format("%s%d.log", stem.c_str(), n);
+    return own;
+}
+
 void begin_log(const std::string& name) {
-    log_name = name;
+    log_name = own_log_name(name);
     imsg_init();
-    imsg_setfile(name);
+    imsg_setfile(log_name);
     imsg_set_enabled(true);
     imsg_set_install(true);
 }
@@ -111,7 +126,11 @@ bool cancel() {
 bool report_failures(const install_run& run, const char* what) {
     pmsg("\n\nThe %s is NOT complete. These steps failed:\n", what);
     for (const std::string& step : run.failed) pmsg("  %s\n", step.c_str());
-    pmsg("\nMend the cause (is the disk full?), then complete it by choosing the upgrade of %s\n", ini_file().c_str());
+    pmsg("\nMend the cause (is the disk full?), then ");
+    if (lib_exists(ini_file()))
+        pmsg("complete it by choosing the upgrade of %s\n", ini_file().c_str());
+    else
+        pmsg("run the installation again\n");
     return false;
 }
 
@@ -136,12 +155,31 @@ bool install_new_already_exists(const std::string& dest) {
     return false;
 }
 
+// Itself, or whatever is there of the directories that lead to it.
+bool can_be_written(const std::string& directory) {
+    std::filesystem::path there = directory;
+    while (!lib_exists(there) && there.has_relative_path()) there = there.parent_path();
+    return lib_is_dir(there) && access(there.c_str(), W_OK | X_OK) == 0;
+}
+
+std::string likely_dest() {
+    const char* home = getenv("HOME");
+    for (const std::string& place : {std::string("/usr/local"), std::string(home ? home : ""), whole_path("..")})
+        if (place.starts_with('/') && can_be_written(place + "/parlevo")) return place + "/parlevo";
+    return default_dest;
+}
+
 std::string ask_dest() {
-    const std::string answer = prompt(
-        default_dest, "Installation path (press enter to accept default)",
-        str_format("All %s server files will be installed to this directory, and it will be created if necessary.\n",
-                   product()));
-    return equal_nocase(answer, "y") || equal_nocase(answer, "yes") ? default_dest : answer;
+    const std::string likely = likely_dest();
+    for (;;) {
+        const std::string answer = prompt(
+            likely, "Installation path (press enter to accept default)",
+            str_format("All %s server files will be installed to this directory, and it will be created if necessary.\n",
+                       product()));
+        const std::string dest = whole_path(equal_nocase(answer, "y") || equal_nocase(answer, "yes") ? likely : answer);
+        if (can_be_written(dest) || feof(stdin)) return dest;
+        printf("You may not write to [%s]. Choose another directory\n", dest.c_str());
+    }
 }
 
 std::string find_domain(bool interactive) {
@@ -172,7 +210,8 @@ std::string ask_admin_from() {
 // Web applications beside us run as nobody.
 void make_directories(install_run& run) {
     lib_mkdir(run.in("work/"));
-    run.check(lib_is_dir(run.in("work")), "making " + run.dest);
+    file_create(run.in(unfinished_installation));
+    run.check(lib_exists(run.in(unfinished_installation)), "making " + run.dest);
     const passwd* nobody = install_is_root() ? getpwnam("nobody") : nullptr;
     for (const std::string& directory : {run.dest, run.in("work")})
         if (nobody && chown(directory.c_str(), -1, nobody->pw_uid) != 0)
@@ -206,14 +245,19 @@ bool install_new(const std::optional<std::string>& directory) {
         pmsg("At any time press <Ctrl-c> to abort installation.\n");
         if (!install_confirm("install")) return cancel();
     }
-    install_run run{whole_path(interactive ? ask_dest() : *directory)};
+    install_run run{interactive ? ask_dest() : whole_path(*directory)};
     if (run.dest.empty() || run.dest.find_first_of("\t\r\n*?") != run.dest.npos) {
         pmsg("Error - [%s] cannot be the directory of an installation\n", run.dest.c_str());
         return false;
     }
-    if (lib_exists(run.in("users.dat")) || lib_exists(run.in("user_fields.dat")))
-        return install_new_already_exists(run.dest);
+    if (!can_be_written(run.dest)) {
+        pmsg("Error - you may not write to [%s]. Choose another directory\n", run.dest.c_str());
+        return false;
+    }
     if (!install_is_root()) ini_setini(run.in("parlevosvr.ini"));
+    const bool has_only_begun = lib_exists(run.in(unfinished_installation)) && !lib_exists(ini_file());
+    if (!has_only_begun && (lib_exists(run.in("users.dat")) || lib_exists(run.in("user_fields.dat"))))
+        return install_new_already_exists(run.dest);
     pmsg("\n%s will be installed to [%s]\n\n", product(), run.dest.c_str());
     run.domain = find_domain(interactive);
     if (interactive) run.admin_from = ask_admin_from();
@@ -222,6 +266,7 @@ bool install_new(const std::optional<std::string>& directory) {
 
     install_new_steps(run);
     if (!run.failed.empty()) return report_failures(run, "installation");
+    mem_remove(run.in(unfinished_installation));
     pmsg("\n\nInstallation Complete\n\nHow to manage the server is in %s\n", run.in("Administrator_Help.htm").c_str());
     pmsg("Give your users an address for their questions with the setting support_email\n");
     imsg("Please go to http://%s:%s/admin now to complete the setup\n", run.domain.c_str(),
@@ -229,7 +274,7 @@ bool install_new(const std::optional<std::string>& directory) {
     imsg("If it does not work, see %s/log/error.log for any problems\n", run.dest.c_str());
     keep_log(run, "install.log");
     install_log_complete_setup_msg(run.domain, run.dest, str_to_int(ini_get_default(setting::port)),
-                                   str_to_int(ini_get_default(setting::ssl_port)));
+                                   str_to_int(ini_get_default(setting::ssl_port)), !install_mail_server_checks_logins());
     return install_unix_start_now(run.dest);
 }
 
@@ -270,16 +315,21 @@ bool stop_old_server(const std::string& dest, bool interactive) {
     return true;
 }
 
-void install_upgrade_steps(install_run& run, bool replace) {
+// `is_new`: it completes a first installation.
+void install_upgrade_steps(install_run& run, bool replace, bool is_new) {
     install_templates(run, replace);
     install_help_files(run, replace);
     install_images(run, replace);
-    install_ads(run, false);
+    install_ads(run, is_new);
     install_sounds(run, false);
     install_upgrade_ini(run);
     install_exe(run);
-    install_data_files(run, true);
+    install_data_files(run, !is_new || lib_exists(run.in("users.dat")));
     install_create_cmd_files(run);  // a site that began with run.sh has none
+    if (!is_new) return;
+    run.domain = lib_value_find(ini_file(), "domain");
+    install_create_htm_files(run);
+    install_startup_add(run.dest);
 }
 
 // Without `replace` it asks.
@@ -297,13 +347,29 @@ bool install_upgrade(std::optional<bool> replace) {
     if (!stop_old_server(*dest, interactive)) return false;
 
     install_run run{*dest};
-    install_upgrade_steps(run, *replace);
-    if (!run.failed.empty()) return report_failures(run, "upgrade");
+    const bool is_new = lib_exists(run.in(unfinished_installation));
+    if (!*replace && (is_new || lib_exists(run.in(unfinished_pages)))) {
+        pmsg("The last run did not come to its end, so the pages are installed again. Yours are in the directory old\n");
+        replace = true;
+    }
+    if (*replace) {
+        file_create(run.in(unfinished_pages));
+        if (!run.check(lib_exists(run.in(unfinished_pages)), "writing to " + run.dest)) return report_failures(run, "upgrade");
+    }
+    install_upgrade_steps(run, *replace, is_new);
+    if (!run.failed.empty()) {
+        install_give_to_owner(run);
+        return report_failures(run, "upgrade");
+    }
+    for (const char* marker : {unfinished_installation, unfinished_pages}) mem_remove(run.in(marker));
     imsg("Upgrade completed\n");
     keep_log(run, "upgrade.log");
+    install_give_to_owner(run);
     printf("\nUpgrade Completed\n");
-    if (prompt_yes_no(str_format("Do you want to start the %s server now", product()), true, ""))
+    if (prompt_yes_no(str_format("Do you want to start the %s server now", product()), true, "")) {
+        install_become_owner(run);
         return install_unix_start_now(run.dest);
+    }
     printf("Use \"%s\" to start the %s server.\n", install_script_name(run.dest, "start").c_str(), product());
     return true;
 }

@@ -230,14 +230,15 @@ bool install_restart_kalto() {
     return true;
 }
 
-void install_log_complete_setup_msg(const std::string& host, const std::string& directory, int port, int ssl_port) {
+void install_log_complete_setup_msg(const std::string& host, const std::string& directory, int port, int ssl_port,
+                                    bool first_is_administrator) {
     const char* rule = "------------------------------------------------------------------";
     // One text, so that no time stamps come between its lines.
     pmsg(
-        "\n\n%s\nAfter %s has started, please go to\n http://%s:%d/admin\nor\n https://%s:%d/admin\nto complete the setup\n%s\n\n"
-        "The first account that is created becomes the administrator.\n"
+        "\n\n%s\nAfter %s has started, please go to\n http://%s:%d/admin\nor\n https://%s:%d/admin\nto complete the setup\n%s\n\n%s"
         "If it does not work, see %s/log/error.log for any problems\n"
         "Common questions are answered in %s/misc.txt\n",
-        rule, kalto_program_name().c_str(), host.c_str(), port, host.c_str(), ssl_port, rule, directory.c_str(),
+        rule, kalto_program_name().c_str(), host.c_str(), port, host.c_str(), ssl_port, rule,
+        first_is_administrator ? "The first account that is created becomes the administrator.\n" : "", directory.c_str(),
         directory.c_str());
 }

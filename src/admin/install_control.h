@@ -21,4 +21,5 @@ bool install_stop_kalto();
 bool install_restart_kalto();  // stops the server; true when the caller is to become the new one
 
 // Tells whoever has started a server without users where to go on.
-void install_log_complete_setup_msg(const std::string& host, const std::string& directory, int port, int ssl_port);
+void install_log_complete_setup_msg(const std::string& host, const std::string& directory, int port, int ssl_port,
+                                    bool first_is_administrator);

@@ -1,13 +1,20 @@
 #include "admin/install_files.h"
 
+#include <dirent.h>
+#include <fcntl.h>
+#include <grp.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 
 #include "admin/install_changes.h"
 #include "base/dir.h"
 #include "base/emsg.h"
 #include "base/lib_file.h"
+#include "base/lib_text.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
 
@@ -25,9 +32,43 @@ bool copy_whole(const std::string& source, const std::string& path, std::optiona
     for (;;) {
         const std::optional<std::string> block = from.read_up_to(to.size(), copy_block_bytes);
         if (!block || !to) return false;
-        if (block->empty()) return to.commit();
+        // Bytes that an ordinary user writes clear the set-user-id bit.
+        if (block->empty()) return to.commit() && (!mode || chmod(path.c_str(), *mode) == 0);
         to.write(*block);
     }
+}
+
+// Nothing when we are not root, or it is root's own.
+std::optional<struct stat> other_owner(const install_run& run) {
+    struct stat status;
+    if (geteuid() != 0 || (stat(run.in("users.dat").c_str(), &status) != 0 && stat(run.dest.c_str(), &status) != 0)) return {};
+    return status.st_uid == 0 ? std::nullopt : std::optional(status);
+}
+
+// It goes by descriptors and leaves out links, so that the owner can have nothing given to him that lies elsewhere.
+// Takes the descriptor over.
+void give_roots_files(int directory_fd, uid_t uid, gid_t gid) {
+    DIR* directory = fdopendir(directory_fd);
+    if (!directory) {
+        close(directory_fd);
+        return;
+    }
+    while (const dirent* entry = readdir(directory)) {
+        if (equal(entry->d_name, ".") || equal(entry->d_name, "..")) continue;
+        const int fd = openat(directory_fd, entry->d_name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+        struct stat status;
+        const bool known = fd >= 0 && fstat(fd, &status) == 0, is_directory = known && S_ISDIR(status.st_mode);
+        const bool is_file = known && S_ISREG(status.st_mode) && status.st_nlink == 1;
+        // A change of the owner clears the set-user-id bit.
+        if ((is_directory || is_file) && status.st_uid == 0 &&
+            (fchown(fd, uid, gid) != 0 || fchmod(fd, status.st_mode & 07777) != 0))
+            emsg("Could not give [%s] to the owner of the installation - %s\n", entry->d_name, strerror(errno));
+        if (is_directory)
+            give_roots_files(fd, uid, gid);
+        else if (fd >= 0)
+            close(fd);
+    }
+    closedir(directory);
 }
 
 std::string backup_name(int number, const std::string& name) {
@@ -69,6 +110,22 @@ void do_xcopy2(install_run& run, const std::string& pattern, const std::string& 
     if (report_missing && !run.check(!sources.empty(), "finding " + pattern))
         pmsg("Installation files missing {%s} \n", pattern.c_str());
     for (const std::string& source : sources) do_copy(run, source, directory, old);
+}
+
+void install_give_to_owner(const install_run& run) {
+    const std::optional<struct stat> owner = other_owner(run);
+    if (!owner) return;
+    const int fd = open(run.dest.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (fd >= 0) give_roots_files(fd, owner->st_uid, owner->st_gid);
+}
+
+void install_become_owner(const install_run& run) {
+    const std::optional<struct stat> owner = other_owner(run);
+    if (!owner) return;
+    if (setgroups(0, nullptr) != 0 || setgid(owner->st_gid) != 0 || setuid(owner->st_uid) != 0) {
+        emsg("Could not become the owner of [%s] - %s\n", run.dest.c_str(), strerror(errno));
+        _exit(1);
+    }
 }
 
 bool install_backup_dir(install_run& run, const std::string& name) {

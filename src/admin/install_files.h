@@ -31,6 +31,11 @@ void do_xcopy2(install_run& run, const std::string& pattern, const std::string& 
                existing old);
 bool install_same_file(const std::string& a, const std::string& b);
 
+// Root may work on the installation of an ordinary user, whose server must be able to use all that was made. Whose it
+// is, users.dat tells, which belongs to the account that runs the server.
+void install_give_to_owner(const install_run& run);
+void install_become_owner(const install_run& run);  // for good, before the server is started
+
 // Moves that directory of the installation to old/N/, and leaves an empty one. False: it is as it was.
 bool install_backup_dir(install_run& run, const std::string& name);
 // Writes SET/changes.txt, if this run has backed up an earlier SET/Original.

@@ -60,10 +60,9 @@ std::string single_value_lines(const ini_row& row, const std::string& value) {
 
 // Beside the companion mail server, its name and its logins are ours.
 std::string first_value(const install_run& run, const ini_row& row) {
-    const auto mail_server_checks_logins = [] { return !tollmere_get_setting("g_authent_process").empty(); };
     if (row.index == setting::path) return run.dest;
-    if (row.index == setting::authent_process && mail_server_checks_logins()) return "Tollmere";
-    if (row.index == setting::show_ads && mail_server_checks_logins()) return "false";
+    if (row.index == setting::authent_process && install_mail_server_checks_logins()) return "Tollmere";
+    if (row.index == setting::show_ads && install_mail_server_checks_logins()) return "false";
     if (row.index == setting::admin_from && !run.admin_from.empty()) return run.admin_from;
     if (row.index != setting::domain) return row.default_value;
     for (const char* theirs : {"x_g_primary_domain_url", "x_g_primary_domain_name"})
@@ -72,6 +71,10 @@ std::string first_value(const install_run& run, const ini_row& row) {
 }
 
 }  // namespace
+
+bool install_mail_server_checks_logins() {
+    return !tollmere_get_setting("g_authent_process").empty();
+}
 
 void install_ini(install_run& run) {
     std::string text = "# " + kalto_program_name() + " Configuration Settings\n\n";

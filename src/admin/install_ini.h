@@ -2,6 +2,10 @@
 // file in use (ini_file) and replace it whole.
 #pragma once
 
+// Whether the companion mail server is here and checks our logins. Its administrators are then ours too, and the first
+// account is like any other.
+bool install_mail_server_checks_logins();
+
 #include "admin/install_files.h"
 
 void install_ini(install_run& run);          // every setting, with its help, default and example

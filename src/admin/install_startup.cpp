@@ -6,6 +6,8 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "admin/install_control.h"
+#include "admin/install_ini.h"
 #include "base/emsg.h"
 #include "base/lib_encode.h"
 #include "base/lib_file.h"
@@ -17,6 +19,8 @@
 #include "core/ini.h"
 
 namespace {
+
+constexpr int start_wait_s = 120, looks_per_second = 20;
 
 const std::string rc_local = "/etc/rc.d/rc.local";
 
@@ -166,8 +170,9 @@ void install_create_htm_files(install_run& run) {
         "If it is not working correctly, see " + lib_html_encode(run.dest) + "/log/error.log for any problems<br>",
         "<br>\nTo perform server administration, you can either<br>\n<ul>",
         "<li>Go to " + link(url + "/admin") + "</li>",
-        "<li>Go to " + link(url) + " and log in using an administrator name and password (by default the first account created has "
-            "administrator rights) and click on the server setup link.</li>",
+        "<li>Go to " + link(url) + " and log in using an administrator name and password" +
+            (install_mail_server_checks_logins() ? "" : " (by default the first account created has administrator rights)") +
+            " and click on the server setup link.</li>",
         "<li>Manually change server settings by editing " + lib_html_encode(ini_file()) +
             " and telling the server to reload afterwards by running the script " + script("reload") + "</li>",
         "</ul><br><br>",
@@ -182,12 +187,20 @@ void install_create_htm_files(install_run& run) {
 bool install_unix_start_now(const std::string& dest) {
     const std::string path = install_script_name(dest, "start");
     pmsg("Starting [%s] now...\n", path.c_str());
-    const bool started = lib_spawn_exec(path, {path}) > 0;
-    if (started)
-        imsg("Started\n");
-    else
+    const pid_t script = lib_spawn_exec(path, {path});
+    if (script == 0) {
         emsg("Failed to start [%s]\n", path.c_str());
-    return started;
+        return false;
+    }
+    // It ends when the server detaches, which then takes its lock: whoever stops the server next must find it.
+    for (int look = 0; look < start_wait_s * looks_per_second && spawn_isalive(script); look++) lib_msleep(1000 / looks_per_second);
+    for (int look = 0; look < looks_per_second && !install_server_runs(dest); look++) lib_msleep(1000 / looks_per_second);
+    if (!install_server_runs(dest)) {
+        emsg("%s did not start. See %s/log/error.log\n", kalto_program_name().c_str(), dest.c_str());
+        return false;
+    }
+    imsg("Started\n");
+    return true;
 }
 
 bool install_startup_add(const std::string& dest) {

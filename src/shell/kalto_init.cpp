@@ -28,6 +28,7 @@
 #include "core/lib_active.h"
 #include "core/lib_crash.h"
 #include "core/tcp_ssl.h"
+#include "core/tollmere.h"
 #include "core/vars.h"
 #include "discussions/expire.h"
 #include "discussions/fts_writer.h"
@@ -228,7 +229,7 @@ void start_modules(bool last_stop_was_clean) {
 // The lock does not pass to a child, so it is free for a moment.
 bool detach_from_console() {
     if (users_num_total() == 0)
-        install_log_complete_setup_msg(kalto_domain(), kalto_path(), kalto_port(), kalto_ssl_port());
+        install_log_complete_setup_msg(kalto_domain(), kalto_path(), kalto_port(), kalto_ssl_port(), ini_first_user_admin());
     printf("Detaching now... (see \"%s/log/error.log\" for any problems)\n", kalto_path().c_str());
     printf("Use \"parlevosvr -stop\" to stop it\n");
     lib_free_process_lock();

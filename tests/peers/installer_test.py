@@ -191,6 +191,32 @@ class Installer(PeerTest):
         self.wait_until_up()
         self.assertIn("Log in", self.get("/"))
 
+    def test_what_root_upgrades_stays_its_users(self):
+        self.run_program("-install", answers="yes\n1\nyes\nyes\n\n\n\n")  # Enter at the question for a directory
+        self.site = self.home / "parlevo"
+        self.ini = self.site / "parlevosvr.ini"
+        self.wait_until_up()
+        self.run_program("-fastinstall", "1", "1", self.ini, user=0, answers="yes\n")
+        self.wait_until_up()
+        self.assertEqual([file for file in self.site.rglob("*") if file.lstat().st_uid != USER], [])
+        self.assertIn("has stopped", self.run_program("-stop", program=self.site / "parlevosvr"))
+
+        # The log of the last run is root's now, and stays.
+        self.upgrade("1")
+        self.assertEqual([(self.dist / name).stat().st_uid for name in ("upgrade.log", "upgrade1.log")], [0, USER])
+
+    def test_an_upgrade_that_was_killed_is_made_up_for_by_the_next(self):
+        self.install()
+        self.run_program("-stop", program=self.site / "parlevosvr")
+        upgrade = subprocess.Popen([self.dist / "parlevosvr", "-fastinstall", "1", "1", self.ini], cwd=self.dist, user=USER,
+                                   stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
+        eventually(lambda: (self.site / "old/0/tpl").exists(), "the pages are not backed up")
+        upgrade.kill()
+        upgrade.wait()
+        self.upgrade("0")
+        self.assertTrue((self.site / "tpl/login.htm").exists())
+        self.assertEqual(list(self.site.glob("*.unfinished")), [])
+
     def test_root_is_asked_and_gets_a_boot_entry(self):
         self.shell("mkdir -p /etc/init.d /etc/rc0.d /etc/rc1.d /etc/rc2.d /etc/rc3.d /etc/rc5.d /etc/rc6.d", self.home)
         self.run_program("-install", user=0, answers="1\nyes\n")  # no word on the licence is no
