@@ -38,3 +38,9 @@ groups=permission_groups.eg
 # The release's own language files: an upgrade takes new phrases from them, and sees by them what the site has edited.
 mkdir -p lang/original
 cp "$tree"/data/lang/* lang/original
+# And its own pages, with which an upgrade compares the new ones for changes.txt.
+for set in tpl tpl/Blue tplzk help css js; do
+    rm -rf "$set/Original"
+    mkdir "$set/Original"
+    (cd "$tree/data/$set" && tar -cf - --exclude=./Blue .) | tar -xf - -C "$set/Original" --no-same-owner
+done

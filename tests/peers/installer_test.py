@@ -65,12 +65,14 @@ class Installer(PeerTest):
             file.write(text)
 
     def test_a_site_is_installed_upgraded_and_removed(self):
+        shutil.copyfile("/bin/true", self.dist / "parlevo.cgi")
         self.assertNotRegex(self.install(), r"(?i)error(?!\.log)|missing|failed|denied|no such")
         for source in (TREE / "data").rglob("*"):
             if source.is_file():
                 self.assertEqual((self.site / source.relative_to(TREE / "data")).read_bytes(), source.read_bytes(), source)
-        modes = {name: (self.site / name).stat().st_mode & 0o777 for name in ("parlevosvr", "parlevofts", "parlevosvr_stop", self.ini.name)}
-        self.assertEqual(list(modes.values()), [0o700, 0o700, 0o700, 0o600], modes)
+        modes = {name: (self.site / name).stat().st_mode & 0o7777
+                 for name in ("parlevosvr", "parlevofts", "parlevosvr_stop", self.ini.name, "parlevo.cgi")}
+        self.assertEqual(list(modes.values()), [0o700, 0o700, 0o700, 0o600, 0o6755], modes)
         self.assertIn("Log in", self.get("/"))
         self.assertEqual((self.site / "log/error.log").read_text().count("setting"), 0)
         self.run_program("-set_user", "ann", "open-sesame", program=self.site / "parlevosvr")
@@ -259,6 +261,7 @@ class Installer(PeerTest):
             shutil.copytree(TREE / folder, tree / folder)
         lay_out = f"tree/tools/lay_out.sh '{BUILD}/bin' 'my site'"
         self.shell(lay_out, self.home)
+        self.assertEqual((self.site / "tpl/Original/ok.htm").read_bytes(), (TREE / "data/tpl/ok.htm").read_bytes())
         self.edit("tpl/ok.htm")
         self.shell("echo newer | tee -a tree/data/tpl/ok.htm >>tree/data/js/frame.js", self.home)
         said = self.shell(lay_out, self.home).decode()
