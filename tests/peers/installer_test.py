@@ -147,10 +147,10 @@ class Installer(PeerTest):
         ann.shot("found")
 
         ann.go("Help")
-        ann.fill({"Search the help": "forum"})
+        ann.fill({"Search the help": "moderated"})
         ann.follow("Search")
-        ann.follow("Discussion groups")
-        ann.see("offers New discussion")
+        ann.follow("Running a discussion")
+        ann.see("Delete the discussion or Delete the room")
         ann.shot("help")
         for command in ("cmd_get_permissions", "cmd_ugroup_search", "cmd_new_ugroup"):  # groups of other kinds
             ann.command("cmd=" + command)
