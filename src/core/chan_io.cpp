@@ -146,7 +146,10 @@ bool chan_readin(chan& c) {
     size_t limit = std::max(chan_max_in_bytes(), least_input_room);
     if (c.input.size() >= limit) {
         dmsg("CHAN, request too big\n");
-        chan_send_tomuchmsg_and_close(c);
+        if (c.type == chan_type::http)
+            chan_send_tomuchmsg_and_close(c);
+        else
+            chan_do_close(c);  // a page would be taken for words of another protocol
         return false;
     }
 

@@ -40,6 +40,8 @@ TEST(MailIn, TheConversationGoesAsSendersExpect) {
                           {"RCPT TO:<user_1@x>", "501 Invalid email address - send to username@test.example"},
                           {"RCPT TO:<cid@a$.example.org.parlevo$b>", "250 Command rcpt OK"},
                           {"RSET", "250 Command RSET ok"},
+                          {"RCPT TO:<bob@x>", "250 Command rcpt OK"},
+                          {"MAIL FROM:<t@x>", "250 Command mail OK"},  // which begins anew
                           {"DATA", "354 Command DATA Start mail input; end with <CRLF>.<CRLF>"},
                           {".", "582 Posting failed - no recipient"}});
     EXPECT_HAS(talk.say("RCPT TO:<usergroup_1@x>"), "501 Incoming email to user groups is disabled");

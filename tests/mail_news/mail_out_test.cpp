@@ -207,6 +207,16 @@ TEST_F(MailOut, AHugeMailGoesWholeAtTheRelaysPaceWhileRequestsAreServed) {
     EXPECT_TRUE(relay.mails().front().body() == body);
 }
 
+TEST_F(MailOut, ARelayWhoseLineHasNoEndIsLeftWithoutAWord) {
+    listener endless;
+    server.set("max_tcp_data_size 100000\nsmtp_host 127.0.0.1:" + std::to_string(endless.port()) + "\n");
+    server.write(queue_file, record("a@x.test", "b@y.test"));
+    ASSERT_TRUE(server.start());
+    connection smtp = endless.accept();
+    smtp.send(std::string(200'000, '2'));
+    EXPECT_EQ(smtp.read_all(), "");
+}
+
 TEST_F(MailOut, AfterACrashTheManagerGetsTheReportByMail) {
     server.set("manager boss@y.test\nemail_from robot@test.example\nerror_auto_restart true\n");
     ASSERT_TRUE(server.start());
