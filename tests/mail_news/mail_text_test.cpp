@@ -14,6 +14,8 @@ TEST(MailText, WhatComesInBecomesUtf8) {
         {"subject:plain\nContent-Type: text/plain; charset=koi8-r\nContent-Transfer-Encoding:  base64\n\n7cnS\n",
          "plain", "Мир\r\n"},
         {"Subject: Gr\xFC\xDF\x65\n\n\x80 5\n", "Grüße", "€ 5\r\n"},  // nothing is declared
+        {"Subject: \xC4\xE0\nContent-Type: text/plain; charset=cp1251\n\n\xC4\xE0\n", "Да",
+         "Да\r\n"},  // the subject has the text's set
         {"Subject: Grüße\nContent-Type: text/plain; charset=x-unknown\n\nKöln\n", "Grüße", "Köln\r\n"},
         {"Subject: =?utf-8?Q?a=0D=0AControl:_x?=\n\n", "a  Control: x", ""},
         {"Subject: no body", "no body", ""},
@@ -47,8 +49,6 @@ TEST(MailText, WhatMailersReallyWriteIsReadAsItWasMeant) {
         {"Content-Transfer-Encoding: quoted-printable\n\n<p id=\"x\">= \n=41\n", "", "<p id=\"x\">A\r\n", ""},
         // A blank stands in the empty line after the headers.
         {"Content-Type: multipart/mixed; boundary=b\n \n--b\n\nx\n--b--\n", "", "x\r\n", ""},
-        // The subject is not encoded, and has the character set of the text.
-        {"Subject: \xC4\xE0\nContent-Type: text/plain; charset=cp1251\n\n\xC4\xE0\n", "Да", "Да\r\n", ""},
     };
     for (const auto& each : cases) {
         const received_mail mail = mail_decode(each.raw);
