@@ -67,8 +67,8 @@ std::optional<std::string> installed_dest() {
         return {};
     }
     const std::string dest = whole_path(path);
-    if (lib_exists(dest + "/user_fields.dat") || lib_exists(dest + "/parlevosvr") || lib_exists(dest + "/tpl/Original"))
-        return dest;
+    for (const char* sign : {"user_fields.dat", "parlevosvr", "tpl/Original", unfinished_installation})
+        if (lib_exists(dest + "/" + sign)) return dest;
     pmsg("Error - there is no installation in [%s], which [%s] names\n", path.c_str(), ini_file().c_str());
     return {};
 }

@@ -207,17 +207,19 @@ class Installer(PeerTest):
         self.upgrade("1")
         self.assertEqual([(self.dist / name).stat().st_uid for name in ("upgrade.log", "upgrade1.log")], [0, USER])
 
-    def test_an_upgrade_that_was_killed_is_made_up_for_by_the_next(self):
-        self.install()
-        self.run_program("-stop", program=self.site / "parlevosvr")
-        upgrade = subprocess.Popen([self.dist / "parlevosvr", "-fastinstall", "1", "1", self.ini], cwd=self.dist, user=USER,
-                                   stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
-        eventually(lambda: (self.site / "old/0/tpl").exists(), "the pages are not backed up")
-        upgrade.kill()
-        upgrade.wait()
-        self.upgrade("0")
-        self.assertTrue((self.site / "tpl/login.htm").exists())
-        self.assertEqual(list(self.site.glob("*.unfinished")), [])
+    def test_a_run_that_was_killed_is_made_up_for_by_the_next_upgrade(self):
+        for options, sign in ((["0", "1", self.site], "tpl"), (["1", "1", self.ini], "old/1/tpl")):
+            killed = subprocess.Popen([self.dist / "parlevosvr", "-fastinstall", *options], cwd=self.dist, user=USER,
+                                      stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL)
+            eventually((self.site / sign).exists, "no pages are installed")
+            killed.kill()
+            killed.wait()
+            self.assertEqual(len(list(self.site.glob("*.unfinished"))), 1)
+            self.upgrade("0")
+            self.assertEqual(list(self.site.glob("*.unfinished")), [])
+            self.assertTrue((self.site / "tpl/login.htm").exists())
+        self.assertTrue((self.site / "Administrator_Help.htm").exists())
+        self.assertEqual((self.site / "permission_groups.dat").read_bytes(), (TREE / "data/permission_groups.eg").read_bytes())
 
     def test_root_is_asked_and_gets_a_boot_entry(self):
         self.shell("mkdir -p /etc/init.d /etc/rc0.d /etc/rc1.d /etc/rc2.d /etc/rc3.d /etc/rc5.d /etc/rc6.d", self.home)
