@@ -56,8 +56,10 @@ void remember_this_browser(std::string_view name, const login_result& login) {
     cmd_set_secret_cookie(key_cookie, key, cookie_life::year);
 }
 
+// Perhaps with the page that is to come after it.
 bool is_front_page(const chan& c) {
-    return c.head && query_num() == 0 && (c.head->path.size() <= 1 || "/" + c.head->path == kalto_iprogram());
+    const bool asks_nothing = query_num() == (cmd_login_next_page().empty() ? 0 : 1);
+    return c.head && asks_nothing && (c.head->path.size() <= 1 || "/" + c.head->path == kalto_iprogram());
 }
 
 // ---- The session begins

@@ -119,7 +119,7 @@ void serve_command(chan& c, std::string_view cmd) {
 bool wants_login_page(const chan& c) {
     if (form_def("cmd_logout")) return true;
     if (query_num() == 0) return ini_true(setting::show_login_on_empty_request) || request_path(c).empty();
-    return query_num() == size_t(form_def("lang") + form_def("template"));
+    return query_num() == size_t(form_def("lang") + form_def("template") + form_def("after_login_page"));
 }
 
 const command_table commands{

@@ -14,6 +14,7 @@
 #include "users/cmd_prefs.h"
 #include "users/guest.h"
 #include "users/loggedin.h"
+#include "users/popauth.h"
 #include "users/user_prefs.h"
 #include "web/chains.h"
 #include "web/cmd.h"
@@ -33,6 +34,8 @@ constexpr std::string_view showing_commands[] = {
     "cmd_list_groups",
     "read_old_messages",
     "show_msg",
+    "group_item",
+    "cmd_thread_items",
     "send_message_to",
     "cmd_friends",
     "cmd_friends2",
@@ -41,7 +44,8 @@ constexpr std::string_view showing_commands[] = {
     "cmd_prefs",
     "todo",
 };
-constexpr std::string_view showing_fields[] = {"hid", "uid", "gid", "mid", "display"};
+constexpr std::string_view showing_fields[] = {"hid",  "uid",         "gid",     "mid",
+                                               "item", "thread_item", "display", "replying"};
 
 bool only_shows(std::string_view query) {
     return std::ranges::all_of(str_fields(query, '&'), [](std::string_view field) {
@@ -122,7 +126,8 @@ void cmd_login(chan& c) {
     }
     tpl_check_reset("remember");
     tpl_set("after_login_page", cmd_login_next_page());
-    tpl_set_on("can_fetch_password", cmd_can_fetch_password());
+    // Of those that are kept elsewhere none can be sent.
+    tpl_set_on("can_fetch_password", cmd_can_fetch_password() && !auth_using());
     set_choices(c);
     offer_own_session(c);
     tpl_set_callback(cmd_login_test_cb);

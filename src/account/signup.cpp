@@ -30,6 +30,7 @@ namespace {
 
 constexpr int last_client_without_signup = 505;  // 0.5e
 constexpr int password_mail_distance_s = 300;
+constexpr size_t max_accounts_mailed = 5;
 
 user_result name_taken(std::string_view name) {
     return {false, lang_stringf("The user name %s is taken. Choose another", std::string(name).c_str())};
@@ -42,7 +43,7 @@ bool mails_password(account_editor editor) {
 // In the account's language, which need not be that of the page on which it was asked for.
 bool send_password(const Uinf& user, std::string_view password, bool new_account) {
     const lang_scope his_language(uinfo_gets(user, user_text::language));
-    return email_passwd(uinfo_email(user), password, new_account);
+    return email_passwd(uinfo_email(user), uinfo_user(user), password, new_account);
 }
 
 // When it says no, it has answered.
@@ -59,6 +60,7 @@ bool may_sign_up(chan& c, account_editor editor) {
 }
 
 void cmd_newuser(chan& c, account_editor editor) {
+    tpl_set("after_login_page", cmd_login_next_page());
     if (may_sign_up(c, editor)) cmd_user_setup(signup_trial(""), true, editor.is_admin);
 }
 
@@ -110,6 +112,7 @@ void answer_signup(chan& c, const Uinf& trial, account_editor editor, const user
 }
 
 void r_newuser(chan& c, account_editor editor) {
+    tpl_set("after_login_page", cmd_login_next_page());
     if (!may_sign_up(c, editor)) return;
     Uinf trial = signup_trial(form_find("user"));
     if (const user_result checked = check_form(trial, editor); !checked.ok)
@@ -135,16 +138,37 @@ bool was_just_mailed(int uid) {
     return password_mailed_at.contains(uid);
 }
 
+// Who has forgotten his password may have forgotten his user name as well.
+std::vector<const Uinf*> accounts_called(const std::string& typed) {
+    if (const Uinf* user = user_find_login(typed)) return {user};
+    std::vector<const Uinf*> found;
+    if (!str_contains(typed, "@")) return found;
+    const auto visit = [&](const Uinf& user) {
+        const bool is_his = uinfo_is_local(user) && equal_nocase(uinfo_email(user), typed);
+        if (is_his && found.size() < max_accounts_mailed) found.push_back(&user);
+    };
+    user_walk walk{.hid = host_id()};
+    while (user_search_step(walk, typed, visit)) continue;
+    return found;
+}
+
 // The answer does not tell whether there is such an account, nor whether it has had its mail already.
-user_result mail_password(const std::string& typed_name) {
-    if (const Uinf* user = user_find_login(typed_name);
-        user && has_password_to_mail(*user) && !was_just_mailed(user->uid)) {
+user_result mail_password(const std::string& typed) {
+    for (const Uinf* user : accounts_called(typed)) {
+        if (!has_password_to_mail(*user) || was_just_mailed(user->uid)) continue;
         if (!send_password(*user, user_get_pass(*user), false)) return outcome_not_mailed();
         password_mailed_at[user->uid] = time_now();
         gmsg(log_id::users, "Mailed the password of user %d (%s)\n", user->uid, uinfo_user(user).c_str());
     }
-    return {true, lang_stringf("If the account %s has an e-mail address, its password has been sent there",
-                               typed_name.c_str())};
+    if (auth_using())
+        return {true, lang_stringf("If %s came here by an invitation, the password has been sent. Else ask the "
+                                   "administrator for a new one",
+                                   typed.c_str())};
+    return {
+        true,
+        str_contains(typed, "@")
+            ? lang_stringf("If an account has the address %s, its password has been sent there", typed.c_str())
+            : lang_stringf("If the account %s has an e-mail address, its password has been sent there", typed.c_str())};
 }
 
 void cmd_fetch_password(chan& c) {

@@ -102,10 +102,10 @@ void set_relation(const Uinf& user) {
     tpl_set_on("is_own", user.hid == cur.user.hid && user.uid == cur.user.uid);
 }
 
-void set_links(const Uinf& user, const std::string& display) {
+void set_links(const Uinf& user, const std::string& display, int state) {
     const std::string who = str_format("&hid=%d&uid=%d&display=%s", user.hid, user.uid, ref_encode(display).c_str());
     if (user_can_use_instant_messages(cur.user.inf)) tpl_set_cmd("send_ref", "send_message_to", "%s", who.c_str());
-    tpl_set_cmd("talk_ref", "u_talk", "%s", who.c_str());
+    if (presence_is_there(state)) tpl_set_cmd("talk_ref", "u_talk", "%s", who.c_str());
     tpl_set_cmd("add_ref", "u_friends_add", "%s", who.c_str());
     if (ini_true(setting::ignore_users_enabled)) tpl_set_cmd("ignore_ref", "u_ignore_add", "%s", who.c_str());
     if (!uinfo_is_local(user)) return;
@@ -126,7 +126,7 @@ void show_user(const Uinf& user, const presence& now) {
     tpl_set_int("online_ago_seconds", now.seconds_ago);
     tpl_set("online_ago", friend_absence_text(user, now.state, now.seconds_ago));
     set_relation(user);
-    set_links(user, display);
+    set_links(user, display, now.state);
     if (cur.is_zelvik_client) cmd_tpl_set_user_details3("details", user, cur.zelvik_client_version);
 
     const bool may_see = cur.is_admin_cmd || uinfo_can_view_details(user, cur.user.hid, cur.user.uid);

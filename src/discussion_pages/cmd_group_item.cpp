@@ -116,7 +116,7 @@ void show_article(int gid, int n, article_list* beside) {
     set_article_vars(gid, *item);
     set_rights_vars(gid, *item, viewer, set_thread_vars(view, *item, viewer));
     cmd_tpl_set_rating_data(gid, *item);
-    cmd_tpl_set_short_reply(view, *item);
+    cmd_tpl_set_short_reply(view, *item, false);
     tpl_show2("g_item.htm");
 }
 

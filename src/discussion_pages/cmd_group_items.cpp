@@ -148,7 +148,7 @@ void set_conversation(const article_view& view, thread_list thread, int asked_fo
     tpl_set_int("thread_size", std::ssize(thread));
     tpl_set_on("is_watching", first.watch);
     tpl_set_on("is_ignoring", first.ignore);
-    cmd_tpl_set_short_reply(view, first.item);
+    cmd_tpl_set_short_reply(view, first.item, true);
 
     thread_sort(thread, {.placeholders = true, .reverse = true, .threaded = true});
     tpl_set_callback1([view, thread = std::move(thread), in_full] {

@@ -36,6 +36,7 @@
 #include "users/user_rights.h"
 #include "web/admin_rights.h"
 #include "web/chains.h"
+#include "web/decode.h"
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/lang_date.h"
@@ -367,10 +368,17 @@ const command_table commands{
 
 }  // namespace
 
-void cmd_tpl_set_short_reply(const article_view& view, const idx_item& item) {
+void cmd_tpl_set_short_reply(const article_view& view, const idx_item& item, bool in_thread) {
     const bool may_reply = cmd_cur_uid() > 0 && may_post(view.gid);
     tpl_set_on("can_reply", may_reply);
+    if (cmd_is_visitor()) {
+        const std::string page =
+            str_format("cmd=%s=%d&gid=%d&replying=1", in_thread ? "cmd_thread_items&thread_item" : "group_item&item",
+                       item.number, view.gid);
+        tpl_set("login_to_reply_ref", "/?after_login_page=" + ref_encode(page));
+    }
     if (!may_reply) return;
+    tpl_set_on("is_replying", form_def("replying"));
     tpl_set_int("reply_item", item.number);
     tpl_set("reply_subject", reply_subject(item.subject));
     tpl_set("signature", signature());

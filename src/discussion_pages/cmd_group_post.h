@@ -6,5 +6,6 @@ struct article_view;
 struct idx_item;
 struct umsg;
 
-void cmd_tpl_set_short_reply(const article_view& view, const idx_item& item);  // the variables of g_reply.htm
+// The variables of g_reply.htm, below that article or the thread that it begins.
+void cmd_tpl_set_short_reply(const article_view& view, const idx_item& item, bool in_thread);
 void cmd_show_article_draft(const umsg& draft);

@@ -403,6 +403,7 @@ void cmd_show_subscribed_groups(chan& c) {
     tpl_set_on("f_create_global_chats", user_can_create_global_chats(user));
     if (c.loggedin) user_showinfo(*c.loggedin);
     tpl_set_on("waiting", umsg_get_summary(uid).num_tot > 0);
+    tpl_set_on("is_newcomer", !tpl_get("no_groups").empty() || umsg_get_summary(uid).last_mid == 0);
     tpl_set("my_display", cur.user.display);
     tpl_set_int("my_hid", cur.user.hid);
     tpl_set_int("my_uid", cur.user.uid);

@@ -126,11 +126,11 @@ bool email_template(std::string_view name, std::span<const email_variable> varia
     return queue_mail(header + "\n" + body + "\n", privacy);
 }
 
-bool email_passwd(std::string_view address, std::string_view password, bool new_account) {
+bool email_passwd(std::string_view address, std::string_view user_name, std::string_view password, bool new_account) {
     const std::string location = kalto_ref(), program = kalto_program_name(), sender = kalto_email_from();
     const email_variable variables[] = {
         {"to_email", address},  {"from_email", sender},    {"server_location", location},
-        {"password", password}, {"program_name", program},
+        {"password", password}, {"program_name", program}, {"user_name", user_name},
     };
     return email_template(new_account ? "email_password_new.txt" : "email_password_old.txt", variables,
                           email_privacy::secret);

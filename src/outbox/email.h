@@ -58,7 +58,7 @@ struct email_variable {
 
 bool email_template(std::string_view name, std::span<const email_variable> variables,
                     email_privacy privacy = email_privacy::ordinary);
-bool email_passwd(std::string_view address, std::string_view password, bool new_account);
+bool email_passwd(std::string_view address, std::string_view user_name, std::string_view password, bool new_account);
 std::string email_lang_replace(std::string_view line);  // with its first $$phrase$$ translated
 std::string file_email(std::string_view name);
 

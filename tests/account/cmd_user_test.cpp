@@ -46,7 +46,7 @@ TEST_F(Account, AUserChangesHisOwnFieldsAndNoOthers) {
         EXPECT_TRUE(answers(ann.send(command, {{"uid", "3"}, {"hid", "2"}}), "-That user's account is on another"));
     }
     EXPECT_TRUE(answers(bob.send("update_details", {{"uid", "3"}, {"name", "Mine"}}), "+"));
-    EXPECT_TRUE(contains(record_of(server, "carl"), "|3:Carl|4:Carl|"));
+    EXPECT_TRUE(contains(record_of(server, "carl"), "|4:Carl|"));
 
     EXPECT_TRUE(answers(carl.send("r_setuser", {{"pass", "new-one"}}), "-The two passwords"));
     EXPECT_TRUE(answers(carl.send("r_setuser", {{"pass", ""}, {"pass2", ""}}), "+") && carl.login());

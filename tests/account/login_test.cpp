@@ -163,7 +163,8 @@ TEST(Login, ABrowserIsKeptLoggedInWithoutKeepingThePassword) {
     EXPECT_EQ(ann.token, first) << "a second window shares the session";
     ann.cookies.erase("TOKEN_1");
     EXPECT_FALSE(ann.take_token(ann.visit("/?cmd=cmd_setup"))) << "no link runs a command by the cookie alone";
-    ASSERT_TRUE(ann.take_token(ann.visit("/parlevo")));
+    EXPECT_FALSE(ann.take_token(ann.visit("/?after_login_page=cmd%3Dr_delete_user")));
+    ASSERT_TRUE(ann.take_token(ann.visit("/?after_login_page=cmd%3Dtodo")));
     EXPECT_TRUE(ann.token != first && is_in(ann));
 
     test_user elsewhere(server, "ann");

@@ -143,8 +143,8 @@ TEST(PasswordByMail, ANewOneProvesTheAddressAndAForgottenOneComesAgain) {
     EXPECT_TRUE(ann.login());
 
     ASSERT_TRUE(bob.create());
-    for (const char* name : {"nobody", "bob", "ANN", "ann"})
-        EXPECT_TRUE(answers(bob.send("cmd_fetch_password", {{"user", name}, {"email", "thief@x.example"}}), "+If the"));
+    for (const char* name : {"nobody", "bob", "nobody@x.example", "Ann@x.example", "ANN", "ann"})
+        EXPECT_TRUE(answers(bob.send("cmd_fetch_password", {{"user", name}, {"email", "thief@x.example"}}), "+If "));
     ASSERT_TRUE(eventually([&] { return relay.mails().size() == 2; }));
     EXPECT_EQ(relay.mails()[1].to, "<ann@x.example>");
     EXPECT_TRUE(contains(relay.mails()[1].header("From"), "postmaster@test.example"));

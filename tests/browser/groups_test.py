@@ -1,7 +1,7 @@
 """Discussion groups, with three people side by side and a visitor."""
 from pathlib import Path
 
-from harness import BrowserTest, Keys, main
+from harness import PASSWORD, BrowserTest, Keys, main
 
 PLAN = ("Hello all,\n\nthe drawings for the new shelves are ready. Have a look, and tell me by Thursday whether the middle "
         "one should be deeper: the timber has to be ordered on Friday.\n\nBob")
@@ -123,6 +123,14 @@ class ThreePeople(GroupPages):
         visitor.see("By how much?")
         visitor.see("Log in to reply")
         visitor.shot("visitor")
+        self.server.sign_up("dora")
+        visitor.click("Log in to reply")
+        visitor.fill({"User name": "dora", "Password": PASSWORD + Keys.ENTER})
+        visitor.menu.find(".stage iframe")
+        visitor.see("By how much?")
+        visitor.press("By ten centimetres")
+        self.assertEqual(visitor.value("Your reply"), "By ten centimetres")
+        visitor.shot("login-to-reply")
 
     def test_a_moderator_accepts_moves_and_bans(self):
         ann, bob, cid = self.user("ann"), self.user("bob"), self.user("cid")

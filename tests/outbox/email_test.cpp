@@ -173,12 +173,13 @@ TEST_F(Email, ATemplateIsTranslatedThenFilledAndOnlyItsBodyWrapped) {
 TEST_F(Email, ThePasswordMailsAreCompleteAndStayOutOfTheLog) {
     std::filesystem::copy(source_path("data/email"), dir / "email");
     for (const bool new_account : {true, false}) {
-        ASSERT_TRUE(email_passwd("ann@x.example", "pond fox", new_account));
+        ASSERT_TRUE(email_passwd("ann@x.example", "ann7", "pond fox", new_account));
         EXPECT_TRUE(email_getone()->secret);
         const std::string mail = take_queue();
         EXPECT_TRUE(mail.starts_with("To: ann@x.example\nFrom: robot@test.example\n")) << mail;
         EXPECT_TRUE(contains(mail, new_account ? "Your new Parlevo account\n" : "Your Parlevo password\n"));
-        EXPECT_TRUE(contains(mail, " pond fox\n") && contains(mail, "http://test.example"));
+        EXPECT_TRUE(contains(mail, " pond fox\n") && contains(mail, "ann7") != new_account &&
+                    contains(mail, "http://test.example"));
         EXPECT_FALSE(contains(mail, "$$") || contains(mail, "||"));
     }
     EXPECT_EQ(count_of(dir.log("email_out"), "Queued email for sending to [ann@x.example]"), 2);
