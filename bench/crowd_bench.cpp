@@ -83,10 +83,26 @@ void greet(const test_server& server, int, const std::stop_token& stop) {
     while (!stop.stop_requested()) connection::tls_to(server.ssl_port);
 }
 
+const int jabber_port = free_port();
+
+// Each claim to be a domain is to be checked by calling that domain.
+void claim_domains(const test_server&, int number, const std::stop_token& stop) {
+    int count = 0;
+    const std::string claim = "<db:result from='127.0.1." + std::to_string(number) +
+                              "' to='im.test'>K</db:result><iq/><db:result type='valid'/>";
+    const std::string packet = packet_of([&] { return claim; }, count);
+    while (!stop.stop_requested()) {
+        connection peer = connection::to(jabber_port);
+        peer.send("<stream:stream xmlns='jabber:server' xmlns:db='jabber:server:dialback'>" + packet);
+        peer.read_all();
+    }
+}
+
 constexpr attack attacks[] = {
     {"40 connections with 64 KB of sign-ups each", 40, sign_up},
     {"100 connections that do not read their replies", 100, read_nothing},
     {"200 that greet us over SSL, again and again", 200, greet},
+    {"100 Jabber servers with 64 KB of false claims each", 100, claim_domains},
 };
 
 void endure(const test_server& server, const attack& attack) {
@@ -110,7 +126,9 @@ void endure(const test_server& server, const attack& attack) {
 
 int main() try {
     std::signal(SIGPIPE, SIG_IGN);
-    test_server server(std::string("log_info ") + ini_get_default(setting::log_info));
+    test_server server(std::string("log_info ") + ini_get_default(setting::log_info) +
+                       "\njabber_gateways_enabled true\njabber_domain im.test\njabber_server_port " +
+                       std::to_string(jabber_port));
     if (!server.start()) return 1;
     std::printf("%-52s %7s %8s %8s %8s %8s\n", "", "asked", "median", "99 %", "longest", "more MB");
     open_the_same_page(server);
