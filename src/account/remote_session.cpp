@@ -37,7 +37,8 @@ numbered_reply peer_reply(const wait_answer& answer) {
     return answer.ok ? ok_split(str_until(answer.text, "\r\n")) : numbered_reply{0, answer.text};
 }
 
-constexpr int lookup_by_way_of_home = 2;  // the status of an answer: the token is good, but not from that address
+// The status of an answer: the token is good, but not from that address. Behind it stands where to send him.
+constexpr int lookup_by_way_of_home = 2;
 
 // ---- Their users here
 
@@ -62,11 +63,11 @@ void refuse_visitor(const std::string& why) {
                  cmd_echo(why).c_str());
 }
 
-void send_by_way_of_home(const chan& c, session_token token) {
+void send_by_way_of_home(const chan& c, session_token token, const std::string& home) {
     if (!c.head || c.head->post || c.client || c.update_request || form_def("visit_pass"))
         return refuse_visitor(lang_get("It knows you from another address. Please follow a link from there."));
-    cur.reply.location = str_format("%s?cmd=visit_server&tok=%d_%d_%d&server=%d&query=%s", hosts_get(token.hid).c_str(),
-                                    token.hid, token.uid, token.number, host_id(), lib_encode(c.head->query).c_str());
+    cur.reply.location = str_format("%s?cmd=visit_server&tok=%d_%d_%d&server=%d&query=%s", home.c_str(), token.hid,
+                                    token.uid, token.number, host_id(), lib_encode(c.head->query).c_str());
 }
 
 // A server speaks only for the user that it was asked about.
@@ -77,7 +78,7 @@ void remote_user_lookup_cb(chan& c, session_token token, const wait_answer& answ
         const Uinf same = *known;
         return serve_visitor(c, remote_user_set(same, token.number, address_of(c)), token);
     }
-    if (reply.number == lookup_by_way_of_home) return send_by_way_of_home(c, token);
+    if (reply.number == lookup_by_way_of_home) return send_by_way_of_home(c, token, reply.rest);
     std::optional<Uinf> user = reply.number != 0 ? uinfo_parse_from_peer(reply.rest) : std::nullopt;
     if (!user || user->hid != token.hid || user->uid != token.uid) {
         if (known) remote_user_forget(token.hid, token.uid);
@@ -153,7 +154,7 @@ void cmd_remote_user_lookup(chan&) {
         loggedin_contacted_now(*session);
         hprintf("1 %s\r\n", uinfo_to_file_for(*user, host_id(), uid, false, 0).c_str());
     } else if (from_elsewhere) {
-        hprintf("%d The token came from another address\r\n", lookup_by_way_of_home);
+        hprintf("%d %s\r\n", lookup_by_way_of_home, hosts_get_local_full().c_str());  // through our proxy, if any
     } else {
         hprintf("0 %s\r\n", lang_get("User lookup failed (either invalid user, not loggedin, or invalid token)"));
     }
