@@ -122,7 +122,15 @@ function RefreshArticles() {
       history.replaceState({ frame: given.self, page: page().URL }, "");
   }
 
-  function pageLoaded() {
+  // The last that a link of the menu led to. When the connection was down the browser shows a page of its own there, and
+  // the frame cannot look into that, nor into one of another server.
+  let wanted = null;
+  let isMissing = false;
+
+  addEventListener("click", ({ target }) => (wanted = target.closest("a[target=middle]")?.href ?? wanted));
+
+  async function pageLoaded() {
+    isMissing = !page() && !(await fetchPage(given.menu).catch(() => null));
     if (!page()?.body || page().URL === "about:blank" || askedAgain()) return;
     place = page().body.dataset.place ?? place;
     rememberPage();
@@ -161,6 +169,12 @@ function RefreshArticles() {
     if (kinds.length > 0 || Date.now() - menuAskedAt > menuAgeMs) renewMenu();
   }
 
+  function bringMissingPage() {
+    if (!isMissing) return;
+    isMissing = false;
+    stage.contentWindow.location.replace(wanted ?? history.state.page ?? given.self);
+  }
+
   const lost = document.getElementById("lost");
   let pollSeconds = 5;  // until the first answer says otherwise
   let nextPoll;
@@ -175,6 +189,7 @@ function RefreshArticles() {
     clearTimeout(nextPoll);
     if (seconds) pollSeconds = Math.max(1, Number(seconds));
     if (seconds || (given.reconnect && !relogin)) nextPoll = setTimeout(poll, pollSeconds * 1000);
+    if (seconds) bringMissingPage();
     if (seconds) takeNews(answer);
   }
 

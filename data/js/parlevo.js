@@ -45,14 +45,24 @@ const parlevo = (() => {
     followTicks();
   }
 
-  document.addEventListener("parlevo:news", ({ detail: kinds }) => {
+  function renewRegions(isDue) {
     const pages = new Map();
     for (const region of all("[data-live]")) {
-      if (!region.dataset.live.split(" ").some((kind) => kinds.includes(kind))) continue;
+      if (!isDue(region.dataset.live.split(" "))) continue;
       const source = region.dataset.source;
       if (!pages.has(source)) pages.set(source, fetchPage(source));
       pages.get(source).then((page) => renew(region, page), () => {});  // the frame reports a lost connection
     }
+  }
+
+  document.addEventListener("parlevo:news", ({ detail: kinds }) => {
+    renewRegions((followed) => followed.some((kind) => kinds.includes(kind)));
+  });
+
+  // After Back the browser shows the page as it was left, with its ticks. What has been read since is read.
+  addEventListener("pageshow", ({ persisted }) => {
+    followTicks();
+    if (persisted || performance.getEntriesByType("navigation")[0]?.type === "back_forward") renewRegions(() => true);
   });
 
   // ---- Forms
@@ -104,6 +114,13 @@ const parlevo = (() => {
       event.target.form?.requestSubmit(event.target.form.querySelector("button:not([type=button])"));
   });
 
+  document.addEventListener("keydown", ({ key }) => {
+    const menu = key === "Escape" && document.querySelector(".more[open]");
+    if (!menu) return;
+    menu.open = false;
+    menu.querySelector("summary").focus();
+  });
+
   document.addEventListener("click", ({ target }) => {
     if (target.closest("[data-back]")) history.back();
     for (const menu of all(".more[open]")) menu.open = menu.contains(target);
@@ -111,10 +128,13 @@ const parlevo = (() => {
 
   // ---- A list stays where it was while one of its rows after the other is opened
 
+  // On a phone the list is a page of its own, and that is what scrolls.
   function keepScroll(pane) {
     const key = "parlevo.scroll." + pane.dataset.keepScroll;
-    pane.scrollTop = Number(sessionStorage.getItem(key));
-    addEventListener("pagehide", () => sessionStorage.setItem(key, pane.scrollTop));
+    const scroller = () => (getComputedStyle(pane).overflowY === "visible" ? document.scrollingElement : pane);
+    const isShown = () => pane.checkVisibility();
+    if (isShown()) scroller().scrollTop = Number(sessionStorage.getItem(key));
+    addEventListener("pagehide", () => isShown() && sessionStorage.setItem(key, scroller().scrollTop));
   }
 
   // ---- Windows

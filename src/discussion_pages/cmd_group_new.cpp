@@ -199,7 +199,10 @@ int r_newgroup_do(chan&, bool as_admin) {
         cmd_newgroup_fail(outcome_not_saved().text, saved.gid, as_admin);
         return 0;
     }
-    tpl_set("msg", asked < 1 ? lang_get("Create new group succeeded") : lang_get("Modify group succeeded"));
+    if (cur.is_zelvik_client)
+        tpl_set("msg", asked < 1 ? lang_get("Create new group succeeded") : lang_get("Modify group succeeded"));
+    else
+        tpl_set("msg", asked < 1 ? lang_get("The group has been created.") : lang_get("The group has been changed."));
     tpl_set_on("was_created", asked < 1);
     tpl_set_int("gid", saved.gid);
     return saved.gid;

@@ -91,6 +91,8 @@ void mark_original() {
 void finish_send(const umessage_parameters& request, const send_outcome& outcome) {
     if (outcome.reached.empty()) return refuse(outcome.text);
     std::string text = outcome.text;
+    if (!cur.is_zelvik_client && (outcome.code == delivery::online || outcome.code == delivery::offline))
+        text = lang_stringf("Sent to %s", msg_recipient_names(outcome.reached).c_str());
     if (outcome.code == delivery::partial)
         text = lang_stringf("Sent to %s, but not to everybody:", msg_recipient_names(outcome.reached).c_str()) + "\n" +
                text;

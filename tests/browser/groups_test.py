@@ -15,7 +15,7 @@ class GroupPages(BrowserTest):
         person.follow("New group")
         person.fill({"Name": name, "intro": f"All about the {name.lower()}.", **{box: True for box in boxes}})
         person.follow("Create the group")
-        person.see("Create new group succeeded")
+        person.see("has been created")
 
     def enter(self, person, name):
         person.go("Groups")

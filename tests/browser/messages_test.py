@@ -46,7 +46,7 @@ class TwoPeople(MessagePages):
         bob.shot("composer")
         bob.fill({"To": "ann, dana"})
         bob.follow("Send")
-        bob.see("Sent to online user")
+        bob.see("Sent to ")
 
         ann.see("The drawings for the new shelves")  # without a reload
         ann.menu.find(".count")
@@ -65,7 +65,7 @@ class TwoPeople(MessagePages):
         bob.follow("Send")
         eventually(lambda: "my shift" in ann.script("return rows.textContent"), "The list stays as it was")
         ann.follow("Reply to all")
-        ann.see("Sent to online user")
+        ann.see("Sent to ")
         ann.see("Answered")
         bob.see("Re: The drawings")
         bob.follow("Re: The drawings")

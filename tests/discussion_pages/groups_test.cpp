@@ -17,8 +17,8 @@ TEST(GroupForm, RefusesWhatCannotBeAndGivesBackWhatWasTyped) {
         {{{"ispull", "on"}, {"isprivate", "on"}}, "Must specify a news group name/Chess/checked"},
         {{{"usenet", "club chess"}}, "News group/email name is invalid. It must contain no spaces/Chess/"},
         {{{"title", "Lounge"}}, "Sorry, that group name already exists/Lounge/"},
-        {{{"gid", "0"}, {"isworld", "on"}, {"usenet", "club.chess"}}, "Create new group succeeded/Chess/"},
-        {{{"gid", "8"}, {"title", "Go"}, {"isprivate", "on"}}, "Modify group succeeded/Go/checked"},
+        {{{"gid", "0"}, {"isworld", "on"}, {"usenet", "club.chess"}}, "The group has been created./Chess/"},
+        {{{"gid", "8"}, {"title", "Go"}, {"isprivate", "on"}}, "The group has been changed./Go/checked"},
         {{{"gid", "7"}}, "You don't have permission to modify this group"},
     };
     for (const auto& [fields, shown] : cases) EXPECT_EQ(save(site.bob, fields), shown);

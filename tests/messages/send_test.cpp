@@ -13,11 +13,11 @@ TEST(Sending, EveryRecipientGetsOneCopyAndTheSenderKeepsHis) {
     ASSERT_TRUE(site.start());
     ASSERT_TRUE(test_user(server, "dan").create());
 
-    EXPECT_HAS(write_to(ann, "dan", "Later"), "Sent to offline user");
+    EXPECT_HAS(write_to(ann, "dan", "Later"), "Sent to Dan");
     const form_fields forged = {{"to_hid", "1,1"},   {"to_uid", "3,4"}, {"to_display", "The boss,dan"},
                                 {"to_drop_1", "on"}, {"from_uid", "4"}, {"subject", "Lunch\r\nBcc: x"},
                                 {"priority", "1"}};
-    EXPECT_HAS(write_to(bob, "ANN; cid, ann", "At noon?\r\nBob", forged), "Sent to online user");
+    EXPECT_HAS(write_to(bob, "ANN; cid, ann", "At noon?\r\nBob", forged), "Sent to Cid and Ann");
     EXPECT_EQ(listed(cid), "1");
     EXPECT_EQ(listed(bob, "page_type=2"), "1");
     const std::string lines = opened(cid, 1);
@@ -163,7 +163,7 @@ TEST(Sending, AFullMailboxDoesNotHideThatTheMessageWentOut) {
     ASSERT_TRUE(site.start());
     write_to(bob, "cid", std::string(1500, 'x'));
     const std::string page = write_to(bob, "ann", std::string(1500, 'y'), {{"page_type", "3"}});
-    EXPECT_HAS(page, "Sent to online user<br>Your own copy could not be kept - Your message quota");
+    EXPECT_HAS(page, "Sent to Ann<br>Your own copy could not be kept - Your message quota");
     EXPECT_EQ(listed(ann), "1");
     EXPECT_HAS(write_to(bob, "", std::string(1500, 'z'), {{"save_draft", "1"}}), "Message draft could not be saved - ");
 }

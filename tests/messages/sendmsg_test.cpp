@@ -40,7 +40,7 @@ TEST(ClientPush, ComesOnTheHeldConnectionOrAsACall) {
     call.send("HTTP/1.0 200 OK\r\nContent-Length: 0\r\n\r\n");
 
     port.reset();
-    EXPECT_HAS(write_to(ann, "cid", "Not at home"), "Sent to online user");
+    EXPECT_HAS(write_to(ann, "cid", "Not at home"), "Sent to Cid");
     EXPECT_TRUE(server.wait_for("log/info.log", "Could not call the client of user 3"));
     EXPECT_EQ(listed(cid, "page_type=0"), "3 2 1");
 }
