@@ -99,6 +99,10 @@ class Frame(BrowserTest):
         ann.shot("reloaded-too-late")
 
 
+IS_FOREIGN = "return !document.querySelector('.stage iframe').contentDocument"
+PLACE_SHOWN = "return document.querySelector('.stage iframe').contentDocument?.body.dataset.place"
+
+
 class WideOnly(BrowserTest):
     widths = (1280,)
 
@@ -153,7 +157,10 @@ class WideOnly(BrowserTest):
         self.server.stop()
         ann.menu.see("The server cannot be reached")
         ann.shot("lost")
+        bob.menu.click("Settings")
+        eventually(lambda: bob.menu.script(IS_FOREIGN), "The browser shows no error of its own")
         self.server.start()
+        eventually(lambda: bob.menu.script(PLACE_SHOWN) == "settings", "The page does not come with the server")
         ann.menu.see_no("The server cannot be reached")
         self.server.post(tok=ann.token(), cmd="cmd_logout")
         ann.menu.see("Your session has ended")

@@ -124,6 +124,19 @@ class TwoPeople(MessagePages):
 class Mishaps(MessagePages):
     widths = (390,)
 
+    def test_back_leads_to_a_list_that_knows_what_has_been_read(self):
+        ann = self.user("ann")
+        self.server.post(tok=ann.token(), cmd="u_send_message", to="ann", message="Buy milk")
+        ann.go("Messages")
+        ann.find(".row.unread")
+        ann.click("Select: Buy milk")
+        ann.follow("Buy milk")
+        self.assertEqual(ann.script("return document.activeElement.tagName"), "H1")
+        ann._next_page(lambda: ann.script("history.back()"))
+        ann.see("Buy milk")
+        eventually(lambda: not ann.script("return document.querySelector('.row.unread')"), "It is still unread")
+        ann.find("[data-needs-tick]:enabled")
+
     def test_what_is_not_sent_is_kept(self):
         ann = self.user("ann")
         self.server.sign_up("bob")
