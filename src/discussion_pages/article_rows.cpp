@@ -115,7 +115,7 @@ private:
         tpl_set_int("row_item", item.number);
         tpl_set_int("row_depth", article_indent(row));
         tpl_set("row_subject", row.file ? row.file->name : article_subject(item));
-        tpl_set("row_author", article_author(item));
+        tpl_set("row_author", item_is_live(item) ? article_author(item) : "");
         tpl_set("row_time", msg_short_when(item.date));
         tpl_set_on("row_is_unread", article_is_new(row) || has_unread_replies);
         tpl_set_on("row_is_open", item.number == open_.number || (row.depth == 0 && row.thread_id == open_.thread_id));

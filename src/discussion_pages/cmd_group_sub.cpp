@@ -346,10 +346,8 @@ void cmd_tpl_set_menu_groups() {
         groups.push_back({each.group.hid, each.group.gid, new_articles(each)});
         total += groups.back().count;
     }
-    if (groups.size() > max_in_menu) {  // then those with news have the room
-        std::ranges::stable_partition(groups, [](const menu_group& each) { return each.count > 0; });
-        groups.resize(max_in_menu);
-    }
+    std::ranges::stable_partition(groups, [](const menu_group& each) { return each.count > 0; });
+    groups.resize(std::min(groups.size(), max_in_menu));
     tpl_set_on("has_discussions", cmd_use_discussions());
     tpl_set_if("new_articles", total > 0, std::to_string(total));
     tpl_set_if("new_lines", lines > 0, std::to_string(lines));
