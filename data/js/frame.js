@@ -170,9 +170,9 @@ function RefreshArticles() {
   }
 
   function bringMissingPage() {
-    if (!isMissing) return;
+    const address = isMissing && (wanted ?? history.state.page);
     isMissing = false;
-    stage.contentWindow.location.replace(wanted ?? history.state.page ?? given.self);
+    if (address) stage.contentWindow.location.replace(address);
   }
 
   const lost = document.getElementById("lost");

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/lib_encode.h"
+#include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
@@ -108,9 +109,11 @@ void article_write_for_editing(std::string_view text) {
 
 void article_write_quoted(std::string_view text) {
     const std::string date = item_text_header(text, "Date").value_or(""),
-                      from = item_text_header(text, "From").value_or("");
+                      signature = item_text_header(text, "From").value_or("");
     const std::string shown_date = date.empty() ? "" : lang_covert_datetime(date);
     const std::string when = shown_date.empty() ? lang_get("Some time ago") : lang_stringf("On %s", shown_date.c_str());
+    // The name alone: visitors of the public forum read this too, and collectors of addresses.
+    const std::string from(str_trim(str_until(lib_extract_email_name(signature), "@")));
     std::string quotation = str_format("%s, %s %s:\n", when.c_str(),
                                        from.empty() ? lang_get("an anonymous person") : from.c_str(), lang_get("said"));
     const std::string_view mark = lang_get(">");
