@@ -227,6 +227,7 @@ void cmd_show_talk(int id) {
     for (const char* text : page_texts)
         if (form_def(text)) texts.append("&").append(text).append("=").append(ref_encode(form_find(text)));
     tpl_set_cmd("talk_ref", "cmd_talk", "&tid=%d%s", id, texts.c_str());
+    tpl_set_on("stands_alone", cur.chan->loggedin && cur.chan->loggedin->hide_menu);
     const int uid = cmd_cur_local_uid();
     tpl_set_on("talk_show_typing", user_value_true(uid > 0 ? uid : site_defaults_uid, "talk_show_typing"));
     tpl_show2("t_frame.htm");

@@ -17,6 +17,7 @@
 #include "messages/umsg_summary.h"
 #include "user_groups/ugroup_sync.h"
 #include "users/loggedin.h"
+#include "users/loggedin_news.h"
 #include "users/rooms.h"
 #include "users/uinfo.h"
 
@@ -33,6 +34,7 @@ void came(int uid) {
 }
 
 void came_back(int uid) {
+    user_tell_qmenu_reload(uid);  // his menu may lead to talks that ended with the server
     user_loggedin_now_give_broadcasts(uid);
     gateways_user_login(uid);
 }
