@@ -59,8 +59,9 @@ function RefreshArticles() {
 
   function showPlace() {
     for (const link of all("#places a")) link.ariaCurrent = link.dataset.place === place ? "page" : null;
-    const talk = page()?.querySelector("#say [name=tid]")?.value;
-    for (const link of all("#open-talks a")) link.hidden = link.dataset.talk === talk;
+    const { gid, tid } = page()?.getElementById("say")?.elements ?? {};  // of the room or talk that is open
+    for (const news of all("#places [data-place=rooms] .news")) news.hidden = Boolean(gid);
+    for (const link of all("#open-talks a")) link.hidden = link.dataset.talk === tid?.value;
     const unread = document.querySelector("#places .count")?.firstChild.textContent;
     const titles = new Set([page()?.title, siteTitle].filter(Boolean));
     document.title = (unread ? `(${unread}) ` : "") + [...titles].join(" – ");
