@@ -242,6 +242,7 @@ bool chan_send(chan& c, std::string_view bytes);
 // The usual write callback. When all has gone it closes the channel, unless that is kept alive, is a server link or
 // has a further request in hand.
 void chan_write(chan& c);
+void chan_close_if_over(chan& c);  // that closing, for whoever has ended the last request without an answer
 size_t chan_out_size(const chan& c);
 size_t chan_out_left(const chan& c);  // the room below max_tcp_data_size
 // Whether there is room for a further reply, or piece of one. Who does not read his replies gets no more of them.

@@ -97,10 +97,13 @@ void chan_write(chan& c) {
     c.output.drop(written);
     if (!c.sending() && c.on_drained) c.on_drained(c);
     if (c.input_backlog && chan_has_room(c)) chan_go_on_in_turn(c);
-    if (!c.sending() && c.is_open() && closes_when_drained(c)) {
-        dmsg("Closing as not keepalive\n");
-        chan_do_close(c);
-    }
+    chan_close_if_over(c);
+}
+
+void chan_close_if_over(chan& c) {
+    if (!c.is_open() || c.sending() || !closes_when_drained(c)) return;
+    dmsg("Closing as not keepalive\n");
+    chan_do_close(c);
 }
 
 size_t chan_out_size(const chan& c) {

@@ -101,15 +101,24 @@ void serve_due() {
     round.clear();
 }
 
-void serve_turns(std::deque<int>& line) {
+void serve_turns(std::deque<int>& line, void (*serve_one)(chan&)) {
     const int64_t end_ms = lib_milli_time() + turns_ms;
     for (size_t left = line.size(); left > 0 && lib_milli_time() < end_ms; left--) {
         chan* c = chan_find(line.front());
         line.pop_front();
         if (!c) continue;
         c->in_turn = false;
-        if (c->is_open() && !c->connecting) serve(*c, true, false);
+        if (c->is_open() && !c->connecting) serve_one(*c);
     }
+}
+
+void serve_greeting(chan& c) {
+    serve(c, true, false);
+}
+
+void serve_backlog(chan& c) {
+    serve(c, true, false);
+    chan_close_if_over(c);  // its output may have gone while there was still something to do
 }
 
 }  // namespace
@@ -123,8 +132,8 @@ bool tcp_waitchans(int wait_ms) {
     time_t now = time_now();
     for (const fd_event& event : events) serve_ready(event, now);
     serve_due();
-    serve_turns(greetings);
-    serve_turns(backlogs);
+    serve_turns(greetings, serve_greeting);
+    serve_turns(backlogs, serve_backlog);
     std::erase_if(due_ids, [](int id) {  // those that were served after all must not keep the next pass from waiting
         const chan* c = chan_find(id);
         return !c || !c->due;

@@ -211,9 +211,9 @@ void socket_soft_close(int fd) {
 }
 
 bool socket_drain(int fd) {
-    static char discarded[65536];
-    for (size_t total = 0; total < most_bytes_per_drain; total += sizeof discarded) {
-        ssize_t count = recv(fd, discarded, sizeof discarded, MSG_DONTWAIT);
+    constexpr size_t piece_bytes = 65536;
+    for (size_t total = 0; total < most_bytes_per_drain; total += piece_bytes) {
+        ssize_t count = recv(fd, nullptr, piece_bytes, MSG_DONTWAIT | MSG_TRUNC);  // dropped without being copied
         if (count <= 0) return count == 0 || transfer_result(count) < 0;
     }
     return false;

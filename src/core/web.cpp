@@ -1,7 +1,5 @@
 #include "core/web.h"
 
-#include <utility>
-
 #include "base/emsg.h"
 #include "core/chan_loop.h"
 #include "core/ini.h"
@@ -10,6 +8,7 @@
 namespace {
 
 constexpr size_t kept_body_bytes = 8192;         // a larger body's memory is given back with its request
+constexpr size_t most_head_bytes = 128 * 1024;   // whatever a body may have
 constexpr size_t most_read_ahead_bytes = 65536;  // behind a request that waits for its answer
 
 bool is_link(const chan& c) {
@@ -33,7 +32,10 @@ bool web_headers(chan& c) {
         c.input.drop(2);
     }
     size_t length = c.input.length_through("\r\n\r\n");
-    if (length == 0) return false;
+    if (length == 0) {
+        if (c.input.size() > most_head_bytes) chan_send_tomuchmsg_and_close(c);
+        return false;
+    }
     head& h = c.head.emplace(head_parse(c.input.view().substr(0, length)));
     c.input.drop(length);
 
@@ -81,20 +83,14 @@ void dispatch(chan& c) {
     c.dispatching = false;
 }
 
-void close_if_over(chan& c) {
-    if (!c.is_open() || c.sending() || c.keep_alive) return;
-    dmsg("Closing as not keepalive\n");
-    chan_do_close(c);
-}
-
 void end_request(chan& c) {
     dmsg("request finished on chan %d\n", c.id);
-    close_if_over(c);
     c.head.reset();
     c.body.clear();
     if (c.body.capacity() > kept_body_bytes) c.body.shrink_to_fit();
     c.body_at = 0;
     c.framed = false;
+    chan_close_if_over(c);
 }
 
 }  // namespace
@@ -109,7 +105,7 @@ void web_read(chan& c) {
 }
 
 void web_request_process(chan& c) {
-    const bool had_backlog = std::exchange(c.input_backlog, false);
+    c.input_backlog = false;
     if (c.request_done) return c.input.clear();  // an outgoing request has one reply, and nothing follows a refusal
     for (bool is_first = true; !c.framed && !c.shutting_down && !c.request_done; is_first = false) {
         if (!is_first && !c.input.empty() && chan_share_is_over()) return chan_go_on_in_turn(c);
@@ -118,7 +114,7 @@ void web_request_process(chan& c) {
             c.input_backlog = true;
             return;
         }
-        if (!c.head && !web_headers(c)) return had_backlog ? close_if_over(c) : void();
+        if (!c.head && !web_headers(c)) return;
         if (!take_body(c)) return;
         dispatch(c);
         if (!c.waiting) end_request(c);

@@ -400,6 +400,7 @@ void jabber_s_packet(jabber_info& stream, xml_event event) {
 // A little in each pass, so that no peer can hold the loop.
 void jabber_s_read(chan& c) {
     kalto_set_cmd("jabber_s_read");
+    c.input_backlog = false;
     if (c.input.empty() && !chan_readin(c)) return;
     jabber_info& stream = info_of(c);
     const std::string piece(c.input.view().substr(0, piece_bytes));
@@ -408,7 +409,7 @@ void jabber_s_read(chan& c) {
     for (xml_event& event : input.events)
         if (is_in_use(c)) jabber_s_packet(stream, std::move(event));
     if (input.error && is_in_use(c)) jabber_error(stream, input.error);
-    if (!c.input.empty()) chan_read_again(c);
+    if (!c.input.empty()) chan_go_on_in_turn(c);
 }
 
 // ---- The listener

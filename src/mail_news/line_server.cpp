@@ -77,7 +77,7 @@ chan& line_listener(line_service& service, int port) {
 }
 
 bool line_read(chan& c) {
-    if (c.input.size() < std::max(chan_max_in_bytes(), least_input_bytes)) return chan_readin(c);
+    if (c.input_backlog || c.input.size() < std::max(chan_max_in_bytes(), least_input_bytes)) return chan_readin(c);
     wmsg("Ending a conversation with a line of more than %s\n", lib_bytes_string(c.input.size()).c_str());
     line_reply(c, 500, lang_get("Line too long"));
     c.keep_alive = false;
@@ -99,6 +99,10 @@ void line_serve(chan& c, bool (*handler)(chan&, const std::string& line)) {
         c.input_backlog = true;  // until its output has gone
     else if (chan_share_is_over())
         chan_go_on_in_turn(c);
+}
+
+void line_drained(chan& c) {
+    if (c.keep_alive) chan_go_on_in_turn(c);
 }
 
 void line_reply(chan& c, int code, std::string_view text) {

@@ -29,9 +29,10 @@ chan& line_listener(line_service& service, int port);
 bool line_read(chan& c);
 
 // Hands over the lines that have come. It stops while much output is waiting, while the channel waits for an answer
-// from elsewhere, after the last reply (keep_alive is off), and when the handler says false: so call it again from the
-// drained callback.
+// from elsewhere, after the last reply (keep_alive is off), and when the handler says false. It goes on when the read
+// callback comes round again, which line_drained sees to.
 void line_serve(chan& c, bool (*handler)(chan&, const std::string& line));
+void line_drained(chan& c);  // the drained callback: the read callback is called again, in turn
 
 void line_reply(chan& c, int code, std::string_view text);  // always one line, whatever the text holds
 

@@ -106,7 +106,7 @@ void send_piece(chan& c, nntp_session& session) {
         piece += ".\r\n";
     }
     if (piece.empty())
-        chan_read_again(c);
+        chan_go_on_in_turn(c);
     else
         chan_send(c, piece);
 }
@@ -144,7 +144,7 @@ void nntp_read(chan& c) {
 void nntp_begin(chan& c) {
     c.protocol_state = nntp_session();
     c.on_read = nntp_read;
-    c.on_drained = nntp_go_on;
+    c.on_drained = line_drained;
 }
 
 // ---- The listeners

@@ -164,7 +164,7 @@ void smtp_read(chan& c) {
 void smtp_begin(chan& c) {
     c.protocol_state = smtp_session();
     c.on_read = smtp_read;
-    c.on_drained = smtp_go_on;
+    c.on_drained = line_drained;
 }
 
 line_service service = {.name = "smtp",

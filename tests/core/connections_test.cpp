@@ -211,6 +211,10 @@ TEST(Connections, SlowGreedyAndBarredPeersDoNotHarmTheOthers) {
         }
     }
 
+    server.set("max_tcp_data_size 10MB\n");
+    ASSERT_TRUE(server.reload());
+    EXPECT_TRUE(contains(answer_to(connection::to(server.port), "GET /" + std::string(200'000, 'x')), "HTTP/1."));
+
     EXPECT_TRUE(contains(connection::to(server.port, "127.0.0.9").read_all(), "127.0.0.9"));
     EXPECT_EQ(answer_to(connection::to(server.port, "127.0.0.8"), blank_request), blank_reply());
     EXPECT_EQ(server.stop(), 0);
