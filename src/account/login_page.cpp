@@ -30,19 +30,9 @@ namespace {
 // The page after the login is asked for with the user's token, and a stranger may have written the link that names it.
 // So only those that show something are passed on.
 constexpr std::string_view showing_commands[] = {
-    "cmd_main_window",
-    "cmd_list_groups",
-    "read_old_messages",
-    "show_msg",
-    "group_item",
-    "cmd_thread_items",
-    "send_message_to",
-    "cmd_friends",
-    "cmd_friends2",
-    "user_list",
-    "cmd_setup",
-    "cmd_prefs",
-    "todo",
+    "cmd_main_window",  "cmd_list_groups", "read_old_messages", "show_msg",    "group_item",
+    "cmd_thread_items", "cmd_post",        "send_message_to",   "cmd_friends", "cmd_friends2",
+    "user_list",        "cmd_setup",       "cmd_prefs",         "todo",
 };
 constexpr std::string_view showing_fields[] = {"hid",  "uid",         "gid",     "mid",
                                                "item", "thread_item", "display", "replying"};
@@ -138,6 +128,10 @@ void cmd_login(chan& c) {
 void cmd_login_cached(chan& c) {
     imsg("cmd_login_cached(%d)\n", c.id);
     cmd_login(c);
+}
+
+std::string cmd_login_ref(std::string_view next_page) {
+    return "/?after_login_page=" + ref_encode(next_page);
 }
 
 std::string cmd_login_next_page() {

@@ -1,4 +1,5 @@
 // What a group says about itself, and the public pages under /forums.
+#include "account/cmd_login.h"
 #include "account/cmd_user.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
@@ -105,7 +106,10 @@ void cmd_web_forum_do(chan& c) {
     std::string name(path.before);
     unescape_url(name);
     if (name.empty()) return cmd_web_forums_list(c, false);
-    if (name == "post.htm") return tpl_show2("must_login_to_post.htm");
+    if (name == "post.htm") {
+        tpl_set("login_to_post_ref", cmd_login_ref("cmd=cmd_post&gid=" + std::to_string(form_find_int("gid"))));
+        return tpl_show2("must_login_to_post.htm");
+    }
     const std::optional<gdat> group = group_called(name);
     if (!group) return cmd_ok_langf(false, "There is no discussion group called '%s'", cmd_echo(name).c_str());
     if (!member_can_read(group->gid, cmd_cur_hid(), cmd_cur_uid()))

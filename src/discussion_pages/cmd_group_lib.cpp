@@ -182,7 +182,7 @@ void cmd_tpl_set_group_page(int gid) {
     if (cmd_is_visitor()) {
         tpl_set("articles_ref", cmd_forum_ref(gid));
         tpl_set("groups_ref", "/forums");
-        tpl_set("post_ref", "/forums/post.htm");
+        tpl_setf("post_ref", "/forums/post.htm?gid=%d", gid);
         return;
     }
     tpl_set("articles_ref", cmd_group_ref(host_id(), gid));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "account/cmd_login.h"
 #include "base/emsg.h"
 #include "base/lib_date.h"
 #include "base/lib_file.h"
@@ -36,7 +37,6 @@
 #include "users/user_rights.h"
 #include "web/admin_rights.h"
 #include "web/chains.h"
-#include "web/decode.h"
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/lang_date.h"
@@ -375,7 +375,7 @@ void cmd_tpl_set_short_reply(const article_view& view, const idx_item& item, boo
         const std::string page =
             str_format("cmd=%s=%d&gid=%d&replying=1", in_thread ? "cmd_thread_items&thread_item" : "group_item&item",
                        item.number, view.gid);
-        tpl_set("login_to_reply_ref", "/?after_login_page=" + ref_encode(page));
+        tpl_set("login_to_reply_ref", cmd_login_ref(page));
     }
     if (!may_reply) return;
     tpl_set_on("is_replying", form_def("replying"));

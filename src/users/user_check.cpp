@@ -16,6 +16,7 @@
 #include "users/user_table.h"
 #include "web/lang.h"
 #include "web/lang_date.h"
+#include "web/request.h"
 #include "web/tpl.h"
 
 namespace {
@@ -87,9 +88,12 @@ bool user_field_isvalid(std::string_view text, std::string_view forbidden) {
 
 user_result username_valid(std::string_view name) {
     if (!user_field_isvalid(name, user_name_forbidden))
-        return refused(lang_stringf(
-            "Enter a simple user name with no spaces. User name may not contain the following characters: %s",
-            user_name_forbidden));
+        return refused(
+            cur.is_zelvik_client
+                ? lang_stringf("Enter a simple user name with no spaces. User name may not contain the following "
+                               "characters: %s",
+                               user_name_forbidden)
+                : lang_get("it needs at least two characters, and neither blanks nor commas nor any of \\ \" < > & ;"));
     if (lib_stri_begins_with(name, "user_")) return refused(lang_get("User name may not begin with user_"));
     if (!auth_using() && !ini_authent_uses_full_email_address()) {
         if (!ini_true(setting::users_with_at_symbols) && str_contains(name, "@"))
@@ -124,6 +128,11 @@ user_result user_password_valid(std::string_view password) {
 
 user_result user_display_valid(std::string_view display) {
     if (user_field_isvalid(display, display_name_forbidden)) return accepted();
+    if (!cur.is_zelvik_client)
+        return refused(
+            lang_stringf("Invalid display name (%s), it needs at least two characters, and neither commas nor "
+                         "any of \\ \" < > & ;",
+                         std::string(display).c_str()));
     return refused(lang_stringf("Invalid display name (%s), display name may not following characters: ",
                                 std::string(display).c_str()) +
                    '"' + display_name_forbidden + '"');
