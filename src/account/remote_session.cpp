@@ -81,7 +81,10 @@ void remote_user_lookup_cb(chan& c, session_token token, const wait_answer& answ
     if (reply.number == lookup_by_way_of_home) return send_by_way_of_home(c, token, reply.rest);
     std::optional<Uinf> user = reply.number != 0 ? uinfo_parse_from_peer(reply.rest) : std::nullopt;
     if (!user || user->hid != token.hid || user->uid != token.uid) {
-        if (known) remote_user_forget(token.hid, token.uid);
+        if (known) {
+            cur.user = {};  // which has his record
+            remote_user_forget(token.hid, token.uid);
+        }
         return refuse_visitor(reply.number == 0 ? reply.rest : lang_get("No such user"));
     }
     user_set_is_cached(*user, false);  // for this one request it is fresh, and worth no second question
