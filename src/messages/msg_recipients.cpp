@@ -119,7 +119,7 @@ std::string unknown_name(const std::string& name) {
 // Only what makes the whole send a mistake. Whether somebody accepts the message is found out by delivering it.
 std::string recipient_check(const umsg_recipient& who) {
     const char* name = who.display.c_str();
-    if (who.group < 0) return lang_stringf("%s is a discussion group. Post an article there instead.", name);
+    if (who.group < 0) return lang_stringf("%s is a group. Post an article there instead.", name);
     if (who.group > 0) return who.hid == host_id() ? ugroup_send_check(who.uid, cmd_cur_hid(), cmd_cur_uid()) : "";
     if (who.uid == outside_uid) return may_be_address(who.display) ? "" : unknown_name(who.display);
     const bool exists = who.hid == host_id() ? uinfo_find(who.hid, who.uid) != nullptr : who.uid > 0;
