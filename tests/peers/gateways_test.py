@@ -122,7 +122,7 @@ class Icq(PeerTest):
         with concurrent.futures.ThreadPoolExecutor() as meanwhile:
             page = meanwhile.submit(bob.send, "u_send_message", to="Eve", message=longest)
             self.assertEqual(self.receive(270), longest)
-            self.assertIn("Successfully delivered ICQ message to ICQ server", page.result())
+            self.assertIn("Sent to 777@icq", page.result())
 
 
 if __name__ == "__main__":
