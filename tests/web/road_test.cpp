@@ -125,7 +125,7 @@ TEST(Road, StaticFilesComeFromTheirOwnTreesOnly) {
     expect_bodies(server,
                   {{"/files/12", "Invalid request (files/12)\n"},
                    {"/files/12/345",
-                    "That attachment is has been deleted - either intentionally, or because it was too old.\n"}});
+                    "That attachment has been deleted - either intentionally, or because it was too old.\n"}});
 }
 
 TEST(Road, TheDesktopClientGetsCompactRepliesIfTheVersionsFit) {
