@@ -83,14 +83,17 @@ const parlevo = (() => {
 
   // An answer that says that the session has ended would take the place of what was typed, and so would an error of the
   // browser's. So the frame asks first, and lets him log in there. Some forms are sent in the background: they tell
-  // themselves that the server is lost.
+  // themselves that the server is lost. A room or talk does so for each line, while the next is being written.
   document.addEventListener("submit", async (event) => {
     const { target: form, submitter } = event, { SessionState } = frameWindow() ?? {};
-    const canLoseText = form.matches("[method=post]:not(#ended)") && textFields(form).some(isTyped);
+    const canLoseText = form.matches("[method=post]:not(#ended, #say)") && textFields(form).some(isTyped);
     if (!SessionState || form === checked || !canLoseText) return;
     event.preventDefault();
     event.stopImmediatePropagation();
+    if (form.ariaBusy) return;
+    form.ariaBusy = "true";
     const state = await SessionState(), keepsText = form.matches("[data-next], [data-in-place]");
+    form.ariaBusy = null;
     if (state === "ended" || (state === "lost" && !keepsText)) return;
     checked = form;
     form.requestSubmit(submitter);

@@ -96,6 +96,13 @@ class Browser:
         return message["result"]
 
 
+# A form is busy from the click until it has been sent.
+IS_AT_REST = """
+[document, document.querySelector(".stage iframe")?.contentDocument].every(
+  (page) => !page?.querySelector("form[aria-busy]")) && document.readyState === "complete"
+"""
+
+
 class Window:
     """With cookies and a history of its own. What acts on a page returns when the next one, if any, is loaded."""
 
@@ -184,7 +191,7 @@ class Window:
 
     def settle(self):
         # By the time a script has answered, the page has told of all that it began before.
-        eventually(lambda: self.value_of("document.readyState") == "complete" and not self._loading,
+        eventually(lambda: self.value_of(IS_AT_REST) and not self._loading,
                    "The page is never loaded")
 
     # ---- What a person does
