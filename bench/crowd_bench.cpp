@@ -1,5 +1,6 @@
 // How long a visitor waits for the smallest page while others are many, or greedy, and what they make the server keep.
-// Aims: no second's wait for 60 browsers that ask at once; 100 ms for 99 of 100 requests and 100 MB under all the rest.
+// Run it with `bench/run.sh crowd`. Aims: no second's wait for 60 browsers that ask at once; 100 ms for 99 of 100
+// requests, and 100 MB, under all the rest.
 #include <csignal>
 #include <cstdio>
 

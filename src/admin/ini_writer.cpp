@@ -13,6 +13,7 @@
 #include "core/chan_listen.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "core/tcplib.h"
 #include "shell/shell.h"
 #include "web/form.h"
 #include "web/lang.h"
@@ -172,6 +173,21 @@ std::optional<std::string> emptied_requirement(const ini_changes& changes) {
     return std::nullopt;
 }
 
+// The open ports would stay at the old address, so that nobody noticed before the next start, which could open none.
+std::optional<std::string> foreign_address(const ini_changes& changes) {
+    const auto found = changes.find(setting::bind_address);
+    if (found == changes.end()) return std::nullopt;
+    const std::string& address = found->second[0];
+    if (address.empty() || address == ini_get(setting::bind_address)) return std::nullopt;
+    int port = 0;
+    if (const int fd = tcp_listen(port, address); fd >= 0) {
+        socket_close(fd);
+        return std::nullopt;
+    }
+    return lang_stringf("The setting %s can't be %s: this machine has no such address",
+                        ini_row_of(setting::bind_address).name, address.c_str());
+}
+
 ini_changes with_requirements(ini_changes changes, const std::vector<std::string>& lines) {
     for (const setting which : required) {
         const std::string_view name = ini_row_of(which).name;
@@ -187,6 +203,7 @@ ini_changes with_requirements(ini_changes changes, const std::vector<std::string
 
 std::optional<std::string> save(const ini_changes& wanted, saved_by origin) {
     if (auto reason = emptied_requirement(wanted)) return reason;
+    if (auto reason = foreign_address(wanted)) return reason;
     std::error_code missing;
     const std::string path = std::filesystem::canonical(ini_file(), missing);  // it may be a link to another disk
     const auto lines = read_lines(path);
@@ -204,7 +221,8 @@ std::optional<std::string> save(const ini_changes& wanted, saved_by origin) {
     cmd_reload_settings();
     // The copy is what helps when nobody can reach the server any more, so it must be of a file with which one could.
     // The settings are saved by now: its failure is only for the error log.
-    if (chan_is_listening()) (void)file_replace(file_root(backup_file), text, {.mode = 0600});  // it holds the passwords
+    if (chan_is_listening())
+        (void)file_replace(file_root(backup_file), text, {.mode = 0600});  // it holds the passwords
     return std::nullopt;
 }
 

@@ -103,11 +103,13 @@ TEST_F(IniWriter, AFormChangesOnlyWhatItHas) {
     EXPECT_EQ(lines(), "use_todo true\nshow_ads false\nlocal_name \njabber_gateway k\nmax_chans 9\n");
 }
 
-TEST_F(IniWriter, NoSaveLeavesAFileWithWhichNoServerStarts) {
+TEST_F(IniWriter, NoSaveLeavesAFileWithWhichNoServerCanBeReached) {
     load("max_chans 5\n");
     const std::string text = read_file(ini_file());
-    for (const setting which : {setting::path, setting::domain}) {
-        EXPECT_TRUE(contains(cmd_ini_save({{which, {" "}}}).value_or(""), ini_row_of(which).name));
+    const std::pair<setting, const char*> unusable[] = {
+        {setting::path, " "}, {setting::domain, " "}, {setting::bind_address, "192.0.2.1"}};
+    for (const auto& [which, value] : unusable) {
+        EXPECT_TRUE(contains(cmd_ini_save({{which, {value}}}).value_or(""), ini_row_of(which).name));
         EXPECT_EQ(read_file(ini_file()), text);
     }
     write_file(ini_file(), "path\n#domain x\n#END\n");
