@@ -11,10 +11,6 @@ constexpr size_t kept_body_bytes = 8192;         // a larger body's memory is gi
 constexpr size_t most_head_bytes = 128 * 1024;   // whatever a body may have
 constexpr size_t most_read_ahead_bytes = 65536;  // behind a request that waits for its answer
 
-bool is_link(const chan& c) {
-    return c.server_link || c.type == chan_type::to_master;
-}
-
 // What the peer sends after this cannot be told from the body.
 void refuse(chan& c) {
     c.keep_alive = false;
@@ -109,8 +105,9 @@ void web_request_process(chan& c) {
     if (c.request_done) return c.input.clear();  // an outgoing request has one reply, and nothing follows a refusal
     for (bool is_first = true; !c.framed && !c.shutting_down && !c.request_done; is_first = false) {
         if (!is_first && !c.input.empty() && chan_share_is_over()) return chan_go_on_in_turn(c);
-        // Two servers that both wait for the other to read first would wait for ever.
-        if (!is_link(c) && !c.input.empty() && !chan_has_room(c)) {
+        // The reply to a request of ours may come before that has gone, and two servers that both waited for the other
+        // to read first would wait for ever.
+        if (c.type == chan_type::http && !c.input.empty() && !chan_has_room(c)) {
             c.input_backlog = true;
             return;
         }

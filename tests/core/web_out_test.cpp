@@ -58,6 +58,15 @@ TEST_F(Outgoing, TheRequestIsWrittenAsPeersExpectItAndTheReplyDeliveredOnce) {
         peer.close();
         EXPECT_EQ(only_result(), "5 6 ok later " + result);
     }
+
+    // Whoever finds a body too large says so, and need not read it.
+    request({"127.0.0.1", server.port()}, std::string(9'000'000, 'a'));
+    connection peer = server.accept();
+    receive(peer, 1);
+    peer.send("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\ntoo large");
+    EXPECT_TRUE(run_until([&] { return !results.empty(); }));
+    peer.close();
+    EXPECT_EQ(only_result(), "5 6 ok later too large");
 }
 
 TEST_F(Outgoing, EveryFailureIsToldExactlyOnce) {
