@@ -62,7 +62,7 @@ inline int lm_line = 0;
 // Each cuts its text at 1,987 characters, ends the line, and keeps it for the crash report even if no log is on.
 // errno is left as it was.
 [[gnu::format(printf, 1, 2)]] void emsg2(const char* format, ...);  // "ERROR: ": console, error, warning, info, debug
-[[gnu::format(printf, 1, 2)]] void wmsg2(const char* format, ...);  // "WARNING: ": console, warning, info, debug; no LF
+[[gnu::format(printf, 1, 2)]] void wmsg2(const char* format, ...);  // "WARNING: ": console, warning, info, debug
 [[gnu::format(printf, 1, 2)]] void imsg2(const char* format, ...);  // info, debug
 [[gnu::format(printf, 1, 2)]] void dmsg2(const char* format, ...);  // debug
 [[gnu::format(printf, 1, 2)]] void smsg2(const char* format, ...);  // status: info, debug, stats
