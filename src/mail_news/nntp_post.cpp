@@ -34,8 +34,9 @@ void nntp_password_check_cb(chan& c, const login_result& result) {
     line_reply(c, 281, lang_get("OK"));
 }
 
+// The count begins anywhere, so that a server that is started again within the second does not give the same ids.
 std::string nntp_make_mid() {
-    static unsigned count = 0;
+    static unsigned count = lib_rand();
     return str_format("<A921.%ld.%u@%s>", time_now(), ++count, kalto_domain().c_str());
 }
 

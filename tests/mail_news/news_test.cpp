@@ -39,7 +39,7 @@ TEST(News, AReaderLogsInPostsAndReads) {
     ASSERT_EQ(talk.post(article("First", "", "..a\nb")), posted);
     EXPECT_EQ(talk.say("GROUP LOCAL.TEST"), "211 1 1 1 local.test group selected");
     const std::string id = site.item(1).message_id;
-    EXPECT_TRUE(match_of(id, "^<A921\\.[0-9]+\\.1@test.example>$")) << id;
+    EXPECT_TRUE(match_of(id, "^<A921\\.[0-9]+\\.[0-9]+@test.example>$")) << id;
     EXPECT_EQ(talk.say("BODY 1"), "222 1 " + id + " article retrieved - body follows");
     EXPECT_EQ(talk.hear_text(), "..a\nb\n");
     EXPECT_EQ(talk.say("STAT 2"), "423 no such article number in this group");
