@@ -1,6 +1,5 @@
 #include "fts/fts_search.h"
 
-#include <sys/mman.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -23,33 +22,6 @@ constexpr size_t records_per_read = 2'730;
 constexpr size_t word_at = fts_word_record_bytes - fts_word_bytes;
 
 // ---- The files
-
-// The words that were there when the hash files were written. Nothing ever cuts them off or changes their text, while a
-// failed write may take later ones back, whose pages would then kill whoever looks at them.
-class known_words {
-public:
-    known_words(const disk_file& words, int64_t count)
-        : size_(words ? std::min(size_t(count), size_t(words.size()) / fts_word_record_bytes) * fts_word_record_bytes
-                      : 0) {
-        if (size_ == 0) return;
-        void* start = mmap(nullptr, size_, PROT_READ, MAP_SHARED, words.fd(), 0);
-        if (start == MAP_FAILED)
-            size_ = 0;
-        else
-            start_ = static_cast<const char*>(start);
-    }
-    known_words(const known_words&) = delete;
-    known_words& operator=(const known_words&) = delete;
-    ~known_words() {
-        if (size_ > 0) munmap(const_cast<char*>(start_), size_);
-    }
-
-    std::string_view bytes() const { return {start_, size_}; }
-
-private:
-    size_t size_;
-    const char* start_ = nullptr;
-};
 
 struct stat status_of(const disk_file& file) {  // all 0 when it is not open
     struct stat status = {};
@@ -87,7 +59,9 @@ struct index_files {
     const disk_file hash2, words, points;
     const struct stat hash2_status = status_of(hash2);
     const int64_t hashed = count_hashed(hash1, hash2);  // the first so many of words.fts are in the hash files
-    const known_words known{words, hashed};
+    // Those records. Only their words hold for long. A mapping would save the copy, but whoever looks at a page that
+    // has been cut off, or that the disk cannot read, is killed.
+    const std::string known = words ? words.read_up_to(0, size_t(hashed) * fts_word_record_bytes).value_or("") : "";
     time_t looked_at = time_now();
 };
 
@@ -96,8 +70,8 @@ struct index_files {
 bool are_current(index_files& files, const fts_options& options) {
     const struct stat hash2_now = status_of(files.hash2);
     if (hash2_now.st_nlink == 0 || hash2_now.st_size != files.hash2_status.st_size ||
-        hash2_now.st_mtime != files.hash2_status.st_mtime || files.words.size() < std::ssize(files.known.bytes()) ||
-        files.dir != options.dir || files.with_days != options.index_time)
+        hash2_now.st_mtime != files.hash2_status.st_mtime || files.dir != options.dir ||
+        files.with_days != options.index_time)
         return false;
     const time_t now = time_now();
     return std::exchange(files.looked_at, now) == now ||
@@ -143,15 +117,16 @@ std::string read_bucket(const index_files& files, int bucket) {
 
 // The words that have come since the hash files were written stand at the end of words.fts, and are found there.
 std::optional<fts_word_record> fts_index_find(const index_files& files, const fts_word& word) {
-    const std::string_view known = files.known.bytes();
     const std::string list = read_bucket(files, fts_hash(word));
     for (size_t at = 0; at + 4 <= list.size(); at += 4) {
         const size_t offset = get_be32(&list[at]);
-        if (offset + fts_word_record_bytes > known.size() ||
-            memcmp(&known[offset + word_at], word.data(), word.size()) != 0)
+        if (offset + fts_word_record_bytes > files.known.size() ||
+            memcmp(&files.known[offset + word_at], word.data(), word.size()) != 0)
             continue;
         char bytes[fts_word_record_bytes];  // whole, although the indexer may be writing it
-        if (files.words.read_at(int64_t(offset), bytes, sizeof bytes)) return fts_word_record_decode(bytes);
+        if (!files.words.read_at(int64_t(offset), bytes, sizeof bytes)) continue;
+        const fts_word_record record = fts_word_record_decode(bytes);
+        if (record.word == word) return record;
     }
     std::optional<fts_word_record> found;
     scan_words(files.words, files.hashed, fts_word_text(word), [&](const fts_word_record& each) {
