@@ -95,10 +95,11 @@ void expire_log(int gid, int n) {
 bool item_fts_index_all() {
     if (!fts_writer_end()) return false;
     item_fts_free();
-    fts_del_all_files(item_fts_options());
+    const fts_options& fresh = item_fts_options();
     wmsg("Begining full text search indexing\n");
     walk = reindex_walk();
-    save_walk();
+    save_walk();  // before the old index goes, or a kill right then would leave none
+    fts_del_all_files(fresh);
     kalto_continue_begin();
     return fts_writer_init();
 }
