@@ -264,17 +264,24 @@ bool ifile_expire(int gid, int percent) {
     return rewritten && too_old > expire_at_once;
 }
 
-// One whose bytes came, but no record, can only be the last.
+// One whose bytes came, whole or in part, but no record, can only be the last.
 void ifile_drop_unposted(int gid) {
     const gdat* group = group_local(gid);
-    const disk_file index = group && group->fmax > 0 ? index_open(gid, open_for::reading) : disk_file();
+    if (!group || group->fmax < 1) return;
+    const disk_file index = index_open(gid, open_for::reading);
+    if (!index && errno != ENOENT) return;
     const int64_t records = index ? (index.size() - int64_t{head_size}) / int64_t{ifile_rec_size} : 0;
-    const std::optional<std::string> last =
-        records > 0 ? index.read_at(int64_t{head_size} + (records - 1) * int64_t{ifile_rec_size}, ifile_rec_size)
-                    : std::nullopt;
-    if (!last) return;
-    const ifile_rec newest = ifile_decode(*last);
-    if (newest.fid < group->fmax) remove_data(gid, group->fmax);
+    ifile_rec newest;
+    if (records > 0) {
+        const std::optional<std::string> last =
+            index.read_at(int64_t{head_size} + (records - 1) * int64_t{ifile_rec_size}, ifile_rec_size);
+        if (!last) return;
+        newest = ifile_decode(*last);
+    }
+    if (newest.fid < group->fmax) {
+        remove_data(gid, group->fmax);
+        unlink((file_ifile_n(gid, group->fmax) + ".tmp").c_str());
+    }
     if (newest.item <= group->max) return;
     index_rewrite(gid, [&](const ifile_rec& file) { return file.item <= group->max || !remove_data(gid, file.fid); });
 }

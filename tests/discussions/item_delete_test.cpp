@@ -218,8 +218,10 @@ TEST_F(Interrupted, AKilledPostOrDeletionLeavesNoFileToTheNextArticle) {
             EXPECT_EQ(std::ranges::count(item(file.item, gid).fids, file.fid), 1);
             EXPECT_TRUE(item_is_valid(gid, file.item));
         }
-        for (int fid = 1; fid <= group(gid).fmax; fid++)
+        for (int fid = 1; fid <= group(gid).fmax; fid++) {
             EXPECT_EQ(file_exists(file_ifile_n(gid, fid)), ifile_get(gid, fid).has_value()) << fid;
+            EXPECT_FALSE(file_exists(file_ifile_n(gid, fid) + ".tmp")) << fid;
+        }
         EXPECT_EQ(read_file(file_ifile_n(gid, 1)), "kept");
     }
 }
