@@ -136,7 +136,8 @@ function RefreshArticles() {
     place = page().body.dataset.place ?? place;
     rememberPage();
     showPlace();
-    if (!me?.open) (page().querySelector("[autofocus]") ?? stage.contentWindow).focus();
+    const first = page().querySelector(":target") ? null : page().querySelector("[autofocus]");
+    if (!me?.open) (first ?? stage.contentWindow).focus();
     renewMenu();
   }
 

@@ -122,6 +122,7 @@ class ThreePeople(GroupPages):
         visitor.follow("The new shelves")
         visitor.see("By how much?")
         visitor.see("Log in to reply")
+        self.assertEqual(visitor.script("return document.activeElement.innerText"), "The new shelves")
         visitor.shot("visitor")
         self.server.sign_up("dora")
         visitor.click("Log in to reply")
