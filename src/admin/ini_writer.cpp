@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <set>
 
+#include "base/dlib.h"
 #include "base/emsg.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
@@ -165,27 +166,33 @@ std::optional<std::vector<std::string>> read_lines(const std::string& path) {
 // Without one of these no server starts. An empty one in the file, as a slip of the hand leaves it, is filled in too.
 constexpr setting required[] = {setting::path, setting::domain};
 
-std::optional<std::string> emptied_requirement(const ini_changes& changes) {
-    for (const setting which : required)
-        if (const auto found = changes.find(which); found != changes.end() && str_trim(found->second[0]).empty())
-            return lang_stringf("The setting %s can't be empty: the server would not start again",
-                                ini_row_of(which).name);
-    return std::nullopt;
+bool is_address_of_ours(const std::string& address) {
+    int any_port = 0;
+    const int fd = tcp_listen(any_port, address);
+    return fd >= 0 && socket_close(fd);
 }
 
-// The open ports would stay at the old address, so that nobody noticed before the next start, which could open none.
-std::optional<std::string> foreign_address(const ini_changes& changes) {
-    const auto found = changes.find(setting::bind_address);
-    if (found == changes.end()) return std::nullopt;
-    const std::string& address = found->second[0];
-    if (address.empty() || address == ini_get(setting::bind_address)) return std::nullopt;
-    int port = 0;
-    if (const int fd = tcp_listen(port, address); fd >= 0) {
-        socket_close(fd);
-        return std::nullopt;
+// A wrong value of these shows only at the next start.
+bool keeps_server_reachable(setting which, const std::string& value) {
+    switch (which) {
+    case setting::path: return lib_exists(value + "/user_fields.dat");
+    case setting::hid: return str_to_int(value) > 0;
+    case setting::bind_address: return value.empty() || is_address_of_ours(value);
+    default: return true;
     }
-    return lang_stringf("The setting %s can't be %s: this machine has no such address",
-                        ini_row_of(setting::bind_address).name, address.c_str());
+}
+
+std::optional<std::string> why_unusable(const ini_changes& changes) {
+    for (const auto& [which, values] : changes) {
+        const char* name = ini_row_of(which).name;
+        const std::string value(values.empty() ? "" : str_trim(values[0]));
+        if (value.empty() && std::ranges::count(required, which) > 0)
+            return lang_stringf("The setting %s can't be empty: the server would not start again", name);
+        if (!keeps_server_reachable(which, value) && value != ini_get(which))
+            return lang_stringf("The setting %s can't be \"%s\": after a restart nobody could reach the server", name,
+                                value.c_str());
+    }
+    return std::nullopt;
 }
 
 ini_changes with_requirements(ini_changes changes, const std::vector<std::string>& lines) {
@@ -202,8 +209,7 @@ ini_changes with_requirements(ini_changes changes, const std::vector<std::string
 }
 
 std::optional<std::string> save(const ini_changes& wanted, saved_by origin) {
-    if (auto reason = emptied_requirement(wanted)) return reason;
-    if (auto reason = foreign_address(wanted)) return reason;
+    if (auto reason = why_unusable(wanted)) return reason;
     std::error_code missing;
     const std::string path = std::filesystem::canonical(ini_file(), missing);  // it may be a link to another disk
     const auto lines = read_lines(path);

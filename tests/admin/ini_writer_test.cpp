@@ -106,8 +106,11 @@ TEST_F(IniWriter, AFormChangesOnlyWhatItHas) {
 TEST_F(IniWriter, NoSaveLeavesAFileWithWhichNoServerCanBeReached) {
     load("max_chans 5\n");
     const std::string text = read_file(ini_file());
-    const std::pair<setting, const char*> unusable[] = {
-        {setting::path, " "}, {setting::domain, " "}, {setting::bind_address, "192.0.2.1"}};
+    const std::pair<setting, const char*> unusable[] = {{setting::path, " "},
+                                                        {setting::path, "/nowhere"},
+                                                        {setting::domain, " "},
+                                                        {setting::hid, ""},
+                                                        {setting::bind_address, "192.0.2.1"}};
     for (const auto& [which, value] : unusable) {
         EXPECT_TRUE(contains(cmd_ini_save({{which, {value}}}).value_or(""), ini_row_of(which).name));
         EXPECT_EQ(read_file(ini_file()), text);
