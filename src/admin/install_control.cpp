@@ -205,8 +205,10 @@ bool install_stop_kalto2(bool interactive) {
         emsg("Failed to stop %s - Can't create %s\n", name.c_str(), marker.c_str());
         return false;
     }
-    while (!wait_for_stop(*dest, interactive ? stop_wait_interactive_s : stop_wait_s))
+    while (!wait_for_stop(*dest, interactive ? stop_wait_interactive_s : stop_wait_s)) {
         if (!interactive || !prompt_yes_no("\nDo you want to continue waiting for it to stop", true, "")) return false;
+        interactive = !feof(stdin);  // a script answers nothing, and would wait for ever
+    }
     sleep(1);  // it frees the lock just before its end
     pmsg("%s has stopped\n", name.c_str());
     return true;

@@ -35,6 +35,7 @@ void cmd_refuse_admin_address(chan& c) {
     if (cur.is_zelvik_client) return cmd_ok(false, cmd_admin_ip_wrong(address));
     const std::string admitted = ini_get(setting::admin_from);
     tpl_set("address", address);
+    tpl_set_on("is_own_machine", address.starts_with("127."));
     tpl_set("admin_from_line", "admin_from " + (admitted.empty() ? address : admitted + "," + address));
     tpl_set("settings_file", cur.user.isroot2 ? ini_file() : std::string(lib_file_name(ini_file())));
     tpl_set("reload_command", (cur.user.isroot2 ? get_exe_path() : "") + "parlevosvr -reload");

@@ -87,7 +87,7 @@ class Proxy(PeerTest):
         ask("POST", "/parlevo", cmd="r_newuser", user="ann", **{"pass": PASSWORD, "pass2": PASSWORD})
         login = ask("POST", "/parlevo", r_login="Login", user="ann", **{"pass": PASSWORD})
         self.assertRegex(login, r"(?s)Set-Cookie: .*; Secure.*tok=\d+_\d+_[1-9]")
-        self.assertIn("admin_from 127.0.0.1,10.0.0.*,127.0.0.2", ask("GET", "/admin"))
+        self.assertIn('go past the proxy: <a href="https://chat.example.org:', ask("GET", "/admin"))
         self.assertIn("0 Invalid originating ip address 127.0.0.2",
                       ask("POST", "/parlevo", cmd="host_cmd", host_id=1, host_cmd="user_list"))
 
