@@ -178,7 +178,8 @@ void cmd_fetch_password(chan& c) {
     if (name.empty()) return c.client ? outcome_answer(outcome_no_such_user()) : tpl_show("fetch_password.htm");
     const user_result result = mail_password(name);
     if (!outcome_needs_page(result)) return;
-    tpl_set("user", name);
+    // An address is seldom the name to log in with, which the mail tells.
+    if (!result.ok || !str_contains(name, "@")) tpl_set("user", name);
     result.ok ? cmd_login(c) : tpl_show("fetch_password.htm");
 }
 

@@ -151,6 +151,8 @@ TEST(PasswordByMail, ANewOneProvesTheAddressAndAForgottenOneComesAgain) {
     EXPECT_EQ(count_of(server.read("log/users.log"), "Mailed the password"), 1) << "one mail in five minutes";
     EXPECT_TRUE(contains(relay.mails()[1].body(), ann.password));
     EXPECT_FALSE(contains(server.read("log/email_out.log") + server.read("log/debug.log"), ann.password));
+    const std::string login_page = server.post({{"cmd", "cmd_fetch_password"}, {"user", "ann@x.example"}}).body;
+    EXPECT_TRUE(contains(login_page, "name=\"user\" value=\"\"")) << "the address is not his name";
 
     server.set("email_forgotten_password false");
     ASSERT_TRUE(server.reload());
