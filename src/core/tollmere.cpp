@@ -112,10 +112,11 @@ std::string ini_authent_valid_domains() {
 
 bool kalto_is_valid_domain(std::string_view domain) {
     const std::string valid = ini_authent_valid_domains();
-    if (equal_nocase(valid, own_name)) return tollmere_is_valid_domain(domain);
-    if (valid.empty()) return domain == ini_get(setting::domain);
-    const std::vector<std::string> domains = token_split(valid, ", \r\n");
-    return std::ranges::find(domains, domain) != domains.end();
+    if (equal_nocase(valid, own_name))
+        return tollmere_is_valid_domain(domain) || tollmere_is_valid_domain(str_lower(domain));
+    if (valid.empty()) return equal_nocase(domain, ini_get(setting::domain));
+    return std::ranges::any_of(token_split(valid, ", \r\n"),
+                               [&](const std::string& each) { return equal_nocase(each, domain); });
 }
 
 std::string ini_smtp_host() {

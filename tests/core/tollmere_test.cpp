@@ -69,10 +69,10 @@ TEST_F(MailServer, ItsDefaultsApplyWhenItChecksTheLogins) {
         bool defaults;
         std::string valid_domains;
     } cases[] = {
-        {"", false, "own.example "},
-        {"authent_process TollMere\n", true, "one.example two.example "},
-        {"authent_process tollmere\nauthent_tollmere_defaults false\n", false, "own.example "},
-        {"authent_process tollmere\nauthent_valid_domains x.example, two.example\n", true, "two.example "},
+        {"", false, "own.example Own.example "},
+        {"authent_process TollMere\n", true, "one.example two.example Two.example "},
+        {"authent_process tollmere\nauthent_tollmere_defaults false\n", false, "own.example Own.example "},
+        {"authent_process tollmere\nauthent_valid_domains x.example, Two.example\n", true, "two.example Two.example "},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.lines);
@@ -82,7 +82,8 @@ TEST_F(MailServer, ItsDefaultsApplyWhenItChecksTheLogins) {
         EXPECT_EQ(ini_authent_uses_full_email_address(), c.defaults);
         EXPECT_EQ(ini_first_user_admin(), !c.defaults);
         std::string valid;
-        for (const std::string domain : {"own.example", "one.example", "two.example", "Own.example", "example"})
+        for (const std::string domain :
+             {"own.example", "one.example", "two.example", "Own.example", "Two.example", "example"})
             if (kalto_is_valid_domain(domain)) valid += domain + " ";
         EXPECT_EQ(valid, c.valid_domains);
     }
