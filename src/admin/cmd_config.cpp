@@ -2,7 +2,6 @@
 
 #include "account/cmd_login.h"
 #include "account/session_vars.h"
-#include "admin/cmd_help.h"
 #include "admin/cmd_manager.h"
 #include "admin/cmd_permissions.h"
 #include "admin/cmd_slaves.h"
@@ -145,7 +144,6 @@ void cmd_config_save(page_fn page) {
         emsg("%s\n", failure->c_str());
         return cmd_ok(false, cmd_echo(*failure));
     }
-    cmd_generate_help_files();  // two saves within one second leave the file's time as it was
     renew_links();
     const bool prefs_saved = cmd_save_default_prefs_with_prefix("pref_");
     if (!cmd_set_default_permissions() || !prefs_saved)

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <set>
 
+#include "admin/cmd_help.h"
 #include "base/dlib.h"
 #include "base/emsg.h"
 #include "base/lib_path.h"
@@ -225,6 +226,7 @@ std::optional<std::string> save(const ini_changes& wanted, saved_by origin) {
     if (!replacement.commit()) return "Can't save ini file settings - failed to write to new config file";
 
     cmd_reload_settings();
+    cmd_generate_help_files();  // two saves within one second leave the file's time as it was
     // The copy is what helps when nobody can reach the server any more, so it must be of a file with which one could.
     // The settings are saved by now: its failure is only for the error log.
     if (chan_is_listening())

@@ -53,7 +53,9 @@ size_t other_than_prose(std::string_view text) {
         }
     const auto is_name = [](char c) { return ascii_isalnum(c) || c == '_'; };
     const std::string_view name = text.substr(0, std::ranges::find_if_not(text, is_name) - text.begin());
-    return str_contains(name, "_") ? name.size() : 0;
+    const std::string_view rest = text.substr(name.size());
+    const bool is_file = rest.size() > 1 && rest[0] == '.' && ascii_isalnum(rest[1]);
+    return is_file || str_contains(name, "_") ? name.size() : 0;
 }
 
 }  // namespace

@@ -23,5 +23,5 @@ void replace_word_add_setting(word_rules& rules, std::string_view value);       
 std::string replace_word_check(const word_rules& rules, std::string_view text);
 
 // The words of the setting english_replace_words, in an English text that is no phrase: a piece of a help page, or a
-// setting's help. Tags, variables and names with a "_" stay as they are.
+// setting's help. Tags, variables, file names and names with a "_" stay as they are.
 std::string site_words(std::string_view page);

@@ -264,8 +264,8 @@ TEST(WordRules, ReplaceWholeWordsOutsideVariables) {
 TEST_F(Languages, AHelpPageUsesTheSitesWords) {
     set("english_replace_words \"friends\"->\"contacts\"\nenglish_replace_words \"group of\"->\"group of\"\n"
         "english_replace_words \"group\"->\"forum\"");
-    EXPECT_EQ(site_words("<a href=\"friends.htm\">Friends</a> in a group; ||friends|| friends_of_all a_group"),
-              "<a href=\"friends.htm\">Contacts</a> in a forum; ||friends|| friends_of_all a_group");
+    EXPECT_EQ(site_words("<a href=\"friends.htm\">Friends</a> in a group; ||friends|| friends_of_all log/group.log"),
+              "<a href=\"friends.htm\">Contacts</a> in a forum; ||friends|| friends_of_all log/group.log");
     EXPECT_EQ(site_words("friends\">A group of friends <friends"), "friends\">A group of contacts <friends");
 }
 
