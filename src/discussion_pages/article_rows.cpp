@@ -37,7 +37,7 @@ void set_date_vars(time_t date) {
 
 void set_article_vars(const thread_node& row) {
     const idx_item& item = row.item;
-    const std::string from = lib_make_length(article_from(item), max_shown_bytes);
+    const std::string from = item_is_live(item) ? lib_make_length(article_from(item), max_shown_bytes) : "";
     tpl_set_int("item_num", item.number);
     tpl_set("subject", lib_make_length(article_subject(item), max_shown_bytes));
     tpl_set("from", from);
@@ -115,7 +115,7 @@ private:
         tpl_set_int("row_item", item.number);
         tpl_set_int("row_depth", article_indent(row));
         tpl_set("row_subject", row.file ? row.file->name : article_subject(item));
-        tpl_set("row_author", item_is_live(item) ? article_author(item) : "");
+        tpl_set("row_author", article_author(item));
         tpl_set("row_time", msg_short_when(item.date));
         tpl_set_on("row_is_unread", article_is_new(row) || has_unread_replies);
         tpl_set_on("row_is_open", item.number == open_.number || (row.depth == 0 && row.thread_id == open_.thread_id));

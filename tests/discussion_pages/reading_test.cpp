@@ -107,9 +107,10 @@ TEST(Thread, IsShownWholeFromAnyOfItsArticlesAndWalkedInTheOrderOfPosting) {
     site.ann.send("cmd_delete", article(gid, 2));
 
     const form_fields from_3{{"gid", gid}, {"thread_item", "3"}};
-    const std::string rows = "||begin_line||||item_num||=||name||,||istate||,||item_real|| ||end_line||";
+    const std::string rows =
+        "||begin_line||||item_num||=||name||,||istate||,||ifdef||item_real||true||else||(||from||)||endif|| ||end_line||";
     EXPECT_EQ(site.probe(site.cid, "cmd_group_change_order_thread", from_3, rows),
-              "1=a1,open,true 2=a1a1,open, 3=a1a1a1,link,true 4=a1a2,link,true ");
+              "1=a1,open,true 2=a1a1,open,() 3=a1a1a1,link,true 4=a1a2,link,true ");
     const std::string page = site.bob.send("cmd_thread_items", from_3).body;
     EXPECT_LT(page.find("Text of Start"), page.find("id=\"a3\" class=\"sheet post depth2\""));
     EXPECT_HAS(page, "Item has expired or been deleted");
