@@ -1,5 +1,9 @@
 // Deleting articles: one, a thread, all of one sender; and deleting or accepting those that are ticked in a list.
+#include <functional>
 #include <memory>
+#include <string>
+#include <utility>
+#include <vector>
 
 #include "base/lib_text.h"
 #include "discussion_pages/article_list.h"
@@ -104,46 +108,83 @@ void cmd_delete_from_sender(chan& c) {
 
 // ---- Ticked rows
 
-struct tally {
-    int done = 0, failed = 0;
-
-    void count(bool success) { (success ? done : failed)++; }
+struct article_id {
+    int gid, number;
 };
 
+struct ticked_rows {
+    std::vector<article_id> articles;
+    std::function<bool(article_id)> change;
+    int hid = cmd_cur_hid(), uid = cmd_cur_uid();
+    std::string display = cur.user.display;
+    size_t next = 0;
+    int done = 0, failed = 0;
+};
+
+// In the name of whoever asked, whose request may have been put off.
+bool change_turn(ticked_rows& rows, const turn& time) {
+    const request_user current = cur.user;
+    cmd_set_cur_user(rows.hid, rows.uid, rows.display);
+    while (rows.next < rows.articles.size()) {
+        const bool changed = rows.change(rows.articles[rows.next++]);
+        (changed ? rows.done : rows.failed)++;
+        if (time.is_over()) break;
+    }
+    cur.user = current;
+    return rows.next < rows.articles.size();
+}
+
+void change_ticked(chan& c, ticked_rows rows, const std::function<void(const ticked_rows&)>& show) {
+    const auto shared = std::make_shared<ticked_rows>(std::move(rows));
+    cmd_change_in_turns(
+        c, [shared](const turn& time) { return change_turn(*shared, time); }, [shared, show] { show(*shared); });
+}
+
+std::function<bool(article_id)> deletion(bool freely) {
+    return [freely](article_id article) {
+        return (freely || allowance(1) > 0) && item_del_with_files(article.gid, article.number);
+    };
+}
+
+bool accept(article_id article) {
+    return item_set_accepted(article.gid, article.number);
+}
+
 template <bool deleting>
-void cmd_do_multi(chan&) {
+void cmd_do_multi(chan& c) {
     const int gid = form_find_int("gid");
     if (!member_can_moderate(gid, cmd_cur_hid(), cmd_cur_uid()))
         return cmd_ok_lang(false, "You aren't allowed to do that");
-    const bool freely = deletes_freely(gid);
-    tally rows;
+    ticked_rows ticked{.change = deleting ? deletion(deletes_freely(gid)) : accept};
     for (const int row : form_row_numbers())
-        if (const int n = str_to_int(form_findi("c_del", row)); n > 0)
-            rows.count(deleting ? (freely || allowance(1) > 0) && item_del_with_files(gid, n)
-                                : item_set_accepted(gid, n));
+        if (const int n = str_to_int(form_findi("c_del", row)); n > 0) ticked.articles.push_back({gid, n});
 
-    std::string text = deleting ? lang_stringf("Successfully deleted %d articles.", rows.done)
-                                : lang_stringf("Successfully accepted %d articles.", rows.done);
-    text += " ";
-    if (rows.failed > 0)
-        text += deleting ? lang_stringf("(failed to delete %d articles)", rows.failed)
-                         : lang_stringf("(failed to accept %d articles)", rows.failed);
-    tpl_set_on("is_same_window", true);
-    show_outcome(gid, "del_message", text, rows.failed == 0);
+    change_ticked(c, std::move(ticked), [gid](const ticked_rows& rows) {
+        std::string text = deleting ? lang_stringf("Successfully deleted %d articles.", rows.done)
+                                    : lang_stringf("Successfully accepted %d articles.", rows.done);
+        text += " ";
+        if (rows.failed > 0)
+            text += deleting ? lang_stringf("(failed to delete %d articles)", rows.failed)
+                             : lang_stringf("(failed to accept %d articles)", rows.failed);
+        tpl_set_on("is_same_window", true);
+        show_outcome(gid, "del_message", text, rows.failed == 0);
+    });
 }
 
 // The rows of a search, which come from many groups.
 void cmd_delete_multi2(chan& c) {
     if (!user_can_delete_articles(cmd_cur_inf()) && !cmd_root_check()) return;
-    tally rows;
+    ticked_rows ticked{.change = deletion(cur.user.isroot)};
     for (const int row : form_row_numbers()) {
         const text_halves ids = str_cut(form_findi("c_del", row), '_');
-        const int gid = str_to_int(ids.before), n = str_to_int(ids.after);
-        if (gid > 0 && n > 0) rows.count((cur.user.isroot || allowance(1) > 0) && item_del_with_files(gid, n));
+        const article_id article{str_to_int(ids.before), str_to_int(ids.after)};
+        if (article.gid > 0 && article.number > 0) ticked.articles.push_back(article);
     }
-    tpl_set("message",
-            lang_stringf("Successfully deleted %d articles (failed to delete %d articles)", rows.done, rows.failed));
-    cmd_ft_search(c);
+    change_ticked(c, std::move(ticked), [&c](const ticked_rows& rows) {
+        tpl_set("message", lang_stringf("Successfully deleted %d articles (failed to delete %d articles)", rows.done,
+                                        rows.failed));
+        cmd_ft_search(c);
+    });
 }
 
 const command_table commands{

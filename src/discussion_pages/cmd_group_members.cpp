@@ -1,6 +1,8 @@
 #include "discussion_pages/cmd_group_members.h"
 
 #include <algorithm>
+#include <functional>
+#include <memory>
 
 #include "account/cmd_search.h"
 #include "account/cmd_user.h"
@@ -30,6 +32,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -169,14 +172,25 @@ void show_members(int gid, bool as_admin) {
 struct member_row {
     int hid, uid;
     std::string display, email;
+    member_rights rights;  // the boxes, which need not all be his to tick
+    group_choices choices;
 
     member_user user() const { return {hid, uid, display, email}; }
 };
 
 // A user of ours has the address that we know, whatever the form says.
 member_row member_from_form(int row, const char* address_field) {
-    member_row member{str_to_int(form_findi("c_hid", row)), str_to_int(form_findi("c_uid", row)),
-                      form_findi("c_display", row), form_findi(address_field, row)};
+    const auto is_on = [row](const char* field) { return !form_findi(field, row).empty(); };
+    member_row member{str_to_int(form_findi("c_hid", row)),
+                      str_to_int(form_findi("c_uid", row)),
+                      form_findi("c_display", row),
+                      form_findi(address_field, row),
+                      {.can_post = is_on("c_post"),
+                       .can_add = is_on("c_add"),
+                       .can_mod = is_on("c_mod"),
+                       .banned = is_on("c_ban"),
+                       .moderator = is_on("c_moderate")},
+                      {is_on("c_email"), is_on("c_im"), is_on("c_auto_open"), is_on("c_del")}};
     if (const Uinf* user = member.hid == host_id() ? uinfo_find(member.hid, member.uid) : nullptr)
         member.email = uinfo_email(user);
     return member;
@@ -196,39 +210,40 @@ bool follow_record(int gid, int hid, int uid, group_choices choices) {
     return !has_account || sub_do(hid, uid, host_id(), gid, choices);
 }
 
+struct member_editor {
+    int hid, uid;
+    bool as_admin, isroot;
+    int language;
+};
+
 // Why the row has not been saved; "" when it has, or was to be passed over.
-std::string save_row(const gdat& group, int row, bool as_admin) {
+std::string save_row(const gdat& group, const member_row& member, const member_editor& editor) {
     const int gid = group.gid;
-    const auto is_on = [row](const char* field) { return !form_findi(field, row).empty(); };
-    const member_row member = member_from_form(row, "c_user_email");
     if (refusal why = check_world(group, member)) return *why;
 
-    const bool editor_changes_group = as_admin || member_can_mod(gid, cmd_cur_hid(), cmd_cur_uid());
-    const bool editor_moderates = as_admin || member_can_moderate(gid, cmd_cur_hid(), cmd_cur_uid());
+    const bool editor_changes_group = editor.as_admin || member_can_mod(gid, editor.hid, editor.uid);
+    const bool editor_moderates = editor.as_admin || member_can_moderate(gid, editor.hid, editor.uid);
     const bool is_administrator = member_can_mod(gid, member.hid, member.uid);
     if (!editor_changes_group && is_administrator && member_can_add(gid, member.hid, member.uid)) {
         imsg("Disallowing access changes to group admin user\n");
         return "";
     }
-    if (!as_admin && is_administrator && (is_on("c_ban") || is_on("c_del")))
+    if (!editor.as_admin && is_administrator && (member.rights.banned || member.choices.delete_it))
         return lang_get("You can't ban group administrators");
 
     const member_struct before = member_find(gid, member.hid, member.uid).value_or(member_struct());
-    const member_rights rights{.can_post = is_on("c_post"),
-                               .can_add = is_on("c_add"),
-                               .can_mod = editor_changes_group ? is_on("c_mod") : before.can_mod,
-                               .banned = is_on("c_ban"),
-                               .moderator = editor_moderates ? is_on("c_moderate") : before.moderator};
-    const group_choices choices{is_on("c_email"), is_on("c_im"),
-                                as_admin || cur.user.isroot ? is_on("c_auto_open") : before.auto_open, is_on("c_del")};
+    member_rights rights = member.rights;
+    if (!editor_changes_group) rights.can_mod = before.can_mod;
+    if (!editor_moderates) rights.moderator = before.moderator;
+    group_choices choices = member.choices;
+    if (!editor.as_admin && !editor.isroot) choices.auto_open = before.auto_open;
     const bool saved =
         member_local(gid, member.user(), choices, rights) && follow_record(gid, member.hid, member.uid, choices);
     return saved ? "" : outcome_not_saved().text;
 }
 
 // One who is a member already keeps his rights and his choices.
-std::string add_row(const gdat& group, int row) {
-    const member_row member = member_from_form(row, "c_email");
+std::string add_row(const gdat& group, const member_row& member, const member_editor&) {
     if (refusal why = check_world(group, member)) return *why;
     const group_choices choices =
         member_choices(member_find(group.gid, member.hid, member.uid).value_or(member_struct()));
@@ -263,6 +278,37 @@ void refuse(int gid, const std::string& reason, bool as_admin) {
     if (cur.is_zelvik_client || !(as_admin || form_def("back"))) return cmd_ok(false, reason);
     tpl_set("error", reason);
     show_members(gid, as_admin);
+}
+
+struct member_saving {
+    gdat group;
+    member_editor editor;
+    std::vector<member_row> rows;
+    size_t next = 0;
+    std::string refusal = {};  // of the row that ended it
+};
+using row_saver = std::string (*)(const gdat& group, const member_row& member, const member_editor& editor);
+
+bool save_turn(member_saving& saving, row_saver save, const turn& time) {
+    const lang_scope his_language(saving.editor.language);
+    while (saving.refusal.empty() && saving.next < saving.rows.size()) {
+        saving.refusal = save(saving.group, saving.rows[saving.next++], saving.editor);
+        if (time.is_over()) break;
+    }
+    return saving.refusal.empty() && saving.next < saving.rows.size();
+}
+
+void save_rows(chan& c, const gdat& group, bool as_admin, const char* address_field, row_saver save,
+               const std::function<void()>& show) {
+    const member_editor editor{cmd_cur_hid(), cmd_cur_uid(), as_admin, cur.user.isroot, lang_current_num()};
+    const auto saving = std::make_shared<member_saving>(member_saving{group, editor, {}});
+    for (const int row : form_row_numbers()) saving->rows.push_back(member_from_form(row, address_field));
+    cmd_change_in_turns(
+        c, [saving, save](const turn& time) { return save_turn(*saving, save, time); },
+        [saving, show] {
+            if (saving->refusal.empty()) return show();
+            refuse(saving->group.gid, saving->refusal, saving->editor.as_admin);
+        });
 }
 
 void cmd_group_ban_user(chan&) {
@@ -301,16 +347,15 @@ void r_members(chan& c, bool as_admin) {
     if (const int gid = r_newgroup_do(c, as_admin)) show_members(gid, as_admin);
 }
 
-void r_members_set(chan&, bool as_admin) {
+void r_members_set(chan& c, bool as_admin) {
     const std::optional<gdat> group = group_to_modify(as_admin);
     if (!group) return;
-    for (const int row : form_row_numbers())
-        if (const std::string reason = save_row(*group, row, as_admin); !reason.empty())
-            return refuse(group->gid, reason, as_admin);
-    if (cur.is_zelvik_client) return tpl_show2("success.htm");
-    tpl_set("msg",
-            group_ischat(*group) ? lang_get("Chat Members Details Saved") : lang_get("Group Members Details Saved"));
-    show_members(group->gid, as_admin);
+    save_rows(
+        c, *group, as_admin, "c_user_email", save_row, [gid = group->gid, is_chat = group_ischat(*group), as_admin] {
+            if (cur.is_zelvik_client) return tpl_show2("success.htm");
+            tpl_set("msg", is_chat ? lang_get("Chat Members Details Saved") : lang_get("Group Members Details Saved"));
+            show_members(gid, as_admin);
+        });
 }
 
 void cmd_members_add(chan& c, bool as_admin) {
@@ -323,11 +368,9 @@ void cmd_members_add(chan& c, bool as_admin) {
     r_search_user(c, true, as_admin);
 }
 
-void r_members_adding(chan&, bool as_admin) {
+void r_members_adding(chan& c, bool as_admin) {
     const std::optional<gdat> group = group_to_add_to(as_admin);
-    if (!group) return;
-    for (const int row : form_row_numbers())
-        if (const std::string reason = add_row(*group, row); !reason.empty())
-            return refuse(group->gid, reason, as_admin);
-    show_members(group->gid, as_admin);
+    if (group)
+        save_rows(c, *group, as_admin, "c_email", add_row,
+                  [gid = group->gid, as_admin] { show_members(gid, as_admin); });
 }

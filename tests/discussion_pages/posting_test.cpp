@@ -164,6 +164,23 @@ TEST(Moderation, AWaitingArticleAndItsFileAreForAuthorAndModeratorsOnly) {
     EXPECT_EQ(file_of(site.cid, gid, 1), "ABCDE");
 }
 
+// They take more than one turn, in which his request has gone.
+TEST(Moderation, ManyAreAcceptedAndDeletedInTheNameOfWhoeverTickedThem) {
+    constexpr int count = 300;
+    group_site site;
+    ASSERT_TRUE(site.start());
+    const std::string gid = site.create(site.ann, "General", {{"defaultpost", "on"}, {"ismoderated", "on"}});
+    form_fields rows{{"gid", gid}};
+    for (int i = 1; i <= count; i++) {
+        const std::string n = site.post(site.bob, gid, "Waiting");
+        rows = rows + form_fields{{"c_i_" + n, "1"}, {"c_del_" + n, n}};
+    }
+    EXPECT_HAS(site.ann.send("cmd_accept_multi", rows).body, "Successfully accepted 300 articles.");
+    EXPECT_EQ(count_of(site.server.read("log/actions.log"), "Accepted By Ann ("), count);
+    EXPECT_HAS(site.ann.send("cmd_delete_multi", rows).body, "Successfully deleted 300 articles.");
+    EXPECT_EQ(site.listed(site.bob, gid), "");
+}
+
 TEST(Moving, AThreadKeepsItsShapeAndItsFiles) {
     group_site site;
     ASSERT_TRUE(site.start());
