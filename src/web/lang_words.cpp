@@ -9,9 +9,10 @@
 
 namespace {
 
-// "&" belongs to its word: it marks the shortcut key in a caption of the desktop client.
+// "&" belongs to its word: it marks the shortcut key in a caption of the desktop client. So does "_", in the name of a
+// setting.
 bool is_word_space(char c) {
-    return !ascii_isalnum(c) && c != '&';
+    return !ascii_isalnum(c) && c != '&' && c != '_';
 }
 
 bool add_rule(word_rules& rules, std::string_view word, std::string_view replacement, bool match_case) {
@@ -51,11 +52,9 @@ size_t other_than_prose(std::string_view text) {
             const size_t end = text.find(close, strlen(open));
             return end == text.npos ? text.size() : end + strlen(close);
         }
-    const auto is_name = [](char c) { return ascii_isalnum(c) || c == '_'; };
-    const std::string_view name = text.substr(0, std::ranges::find_if_not(text, is_name) - text.begin());
-    const std::string_view rest = text.substr(name.size());
-    const bool is_file = rest.size() > 1 && rest[0] == '.' && ascii_isalnum(rest[1]);
-    return is_file || str_contains(name, "_") ? name.size() : 0;
+    const size_t dot = std::ranges::find_if(text, is_word_space) - text.begin();
+    const bool is_file_name = dot + 1 < text.size() && text[dot] == '.' && ascii_isalnum(text[dot + 1]);
+    return is_file_name ? dot : 0;
 }
 
 }  // namespace

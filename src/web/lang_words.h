@@ -19,9 +19,10 @@ constexpr size_t max_word_rules = 10000;
 void replace_word_add(word_rules& rules, std::string_view rule, bool match_case);  // word rest, or "some words" rest
 void replace_word_add_setting(word_rules& rules, std::string_view value);          // "word"->"replacement"
 
-// Replaces whole words, but none inside a ||template variable||. A capital first letter stays a capital.
+// Replaces whole words, but none inside a ||template variable|| or a name_of_a_setting. A capital first letter stays a
+// capital.
 std::string replace_word_check(const word_rules& rules, std::string_view text);
 
 // The words of the setting english_replace_words, in an English text that is no phrase: a piece of a help page, or a
-// setting's help. Tags, variables, file names and names with a "_" stay as they are.
+// setting's help. Tags, variables and file names stay as they are.
 std::string site_words(std::string_view page);

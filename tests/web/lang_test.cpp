@@ -253,7 +253,8 @@ TEST(WordRules, ReplaceWholeWordsOutsideVariables) {
     const std::pair<const char*, const char*> cases[] = {
         {"Your friends", "Your contacts"},
         {"Friends, FRIENDS", "Contacts, Contacts"},
-        {"myfriends friendship &friends", "myfriends friendship &friends"},
+        {"myfriends friendship &friends friends_of_all no_friends",
+         "myfriends friendship &friends friends_of_all no_friends"},
         {"||friends|| friends||a||friends|| friends", "||friends|| contacts||a||contacts|| friends"},
         {"Blue blue KEEP", "Azure blue KEEP"},
         {"Chat room/group &file", "The lounge/forum &Datei"},
