@@ -88,6 +88,10 @@ void serve_local_user(chan& c, std::string_view cmd) {
 }
 
 void serve_stranger(chan& c, std::string_view cmd) {
+    if (const std::string address = session_second_address(c); !address.empty()) {
+        tpl_set("second_address", address);
+        return tpl_show("relogin.htm");
+    }
     if (cmd_check_cookie_login(c) || serve_named_page(c)) return;
     if (request_path(c).starts_with("blank.htm")) {
         hprint("<html></html>");

@@ -8,9 +8,12 @@
 #include "account/session_vars.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "base/safe.h"
 #include "core/chan.h"
+#include "core/identity.h"
 #include "core/ini.h"
 #include "core/tcplib.h"
+#include "hosts/hosts.h"
 #include "users/current_user.h"
 #include "users/loggedin.h"
 #include "users/user_login.h"
@@ -25,6 +28,7 @@
 namespace {
 
 constexpr std::string_view session_cookie = "TOKEN_";  // and the user id
+constexpr const char* second_try = "second_try";       // a field of the address that is asked for again
 
 // It is the session that says whether a cookie is due: anybody can claim to be the desktop client.
 bool may_use(const loggedin_entry& session, chan& c) {
@@ -84,6 +88,22 @@ std::string session_cookie_name(int uid) {
 bool session_cookie_fits(const loggedin_entry& session, const chan& c) {
     return session.cookie_token != 0 &&
            str_to_int(cookie_find(&c, session_cookie_name(session.uid))) == session.cookie_token;
+}
+
+std::string session_second_address(const chan& c) {
+    const session_token token = cmd_request_token();
+    const bool from_elsewhere = c.head && c.head->browser_major > 0 && !c.client && c.head->referer.empty();
+    if (!from_elsewhere || c.head->content_length > 0 || '/' + c.head->path != hosts_get_local()) return "";
+    if (token.hid != host_id() || !cookie_find(&c, session_cookie_name(token.uid)).empty() || form_def(second_try))
+        return "";
+
+    const loggedin_entry* session = user_find_online(token.uid);
+    std::string site;
+    if (!c.ssl && session && session->ssl)
+        site = hosts_self_ref(true);
+    else if (!c.ssl && ini_true(setting::using_https))
+        site = kalto_ref();  // through the proxy
+    return site + str_format("%s?%s&%s=1", hosts_get_local().c_str(), c.head->query.c_str(), second_try);
 }
 
 loggedin_entry* session_of_browser(chan& c) {

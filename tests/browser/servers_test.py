@@ -8,8 +8,9 @@ def say(visitor, text):
 
 
 class ThreeServers(BrowserTest):
+    # A browser brings no cookie to the user's own server from a page of another, as when he leaves a room there.
     settings = "web_chat_refresh 1 second\nweb_talk_refresh 1 second\nweb_chat_users_refresh 1 second\n" \
-               "chat_timeout 5 minutes"
+               "chat_timeout 5 minutes\nrequire_cookies true"
     widths = (1280,)  # the pages are those of the other tests
 
     def setUp(self):
@@ -110,6 +111,7 @@ class ThreeServers(BrowserTest):
         bob.see("Gladly")
         bob.shot("room")
         bob.follow("Leave")
+        bob.see("Hello, Bob")
         bob.shot("room-left")
 
         ann.go("Groups")
