@@ -99,6 +99,8 @@ TEST(SignUp, AFullDiskRefusesAndLeavesTheNameFree) {
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann"), bob(server, "bob");
     ASSERT_TRUE(ann.join());
+    // What the login leaves to do frees blocks of the disk.
+    ASSERT_TRUE(eventually([&] { return server.read("work/msg_unsaved.dat").empty(); }));
     server.disk().fill();
     EXPECT_TRUE(answers(sign_up(bob), "-That could not be saved"));
     EXPECT_TRUE(answers(ann.send("u_friends_add", {{"user", "a@b.example"}}), "-That could not be saved"));
