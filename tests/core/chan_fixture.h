@@ -27,8 +27,8 @@ protected:
 
     // Runs passes of the loop, without its timers.
     static bool run_until(const std::function<bool()>& done) {
-        auto end = std::chrono::steady_clock::now() + 30s;
-        while (!done() && std::chrono::steady_clock::now() < end) {
+        const time_limit limit(30s);
+        while (!done() && !limit.is_over()) {
             chan_run(10);
             gethostbyname_poll(false);
         }

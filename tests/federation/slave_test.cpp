@@ -15,7 +15,7 @@ protected:
     }
 
     static std::string confirmation_of(const std::string& line) {
-        return "2 " + *match_of(line, "\\|u:([0-9]+)") + " " + *match_of(line, "\\|1=([0-9]+)") + "\n";
+        return "2 " + match_of(line, "\\|u:([0-9]+)").value() + " " + match_of(line, "\\|1=([0-9]+)").value() + "\n";
     }
 
     listener port;

@@ -13,9 +13,9 @@ protected:
     ~gateway_site() override { chan_exit(); }
 
     static bool run_until(const std::function<bool()>& done) {
-        const auto end = std::chrono::steady_clock::now() + 30s;
+        const time_limit limit(30s);
         while (!done()) {
-            if (std::chrono::steady_clock::now() > end) return false;
+            if (limit.is_over()) return false;
             chan_run(1);
         }
         return true;

@@ -227,7 +227,7 @@ TEST(MailIn, AMailToAGroupGoesOutToItsMembersWhoCanAnswerAndLeave) {
     const std::string footer =
         "> -----------------\n> To unsubscribe from this discussion, reply to this email with the "
         "subject " +
-        *match_of(copy.text, "with the subject ([a-z]+)");
+        match_of(copy.text, "with the subject ([a-z]+)").value();
     ASSERT_EQ(
         talk.mail("bob@home.example", {"1_1"},
                   "From: bob@home.example\nSubject: Re: [Tests] Re: Grüße\n\n> -----------------\nYes\n" + footer),

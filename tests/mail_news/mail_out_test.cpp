@@ -75,13 +75,13 @@ TEST_F(MailOut, ATemporaryRefusalHoldsUpNobodyElseAndIsTriedAgainAfterTenSeconds
     const std::string first = record("a@x.test", "b@y.test");
     server.write(queue_file, first + record("a@x.test", "c@y.test"));
     relay.answer("RCPT", "450 later");
+    const auto before = std::chrono::steady_clock::now();
     ASSERT_TRUE(server.start());
     ASSERT_TRUE(relay.wait_for("<c@y.test>"));
-    const auto refused = std::chrono::steady_clock::now();
     EXPECT_EQ(count_of(server.read(later_file), first), 1);
 
     const relayed_mail mail = relay.wait_for("<b@y.test>");
-    EXPECT_GT(std::chrono::steady_clock::now() - refused, 7s);
+    EXPECT_GT(std::chrono::steady_clock::now() - before, 9s);
     EXPECT_EQ(mail.header("X-Parlevo-Refused-Since"), "");
     EXPECT_TRUE(drained() && !server.exists(later_file));
     EXPECT_EQ(relay.mails().size(), 2u);
@@ -204,7 +204,7 @@ TEST_F(MailOut, AHugeMailGoesWholeAtTheRelaysPaceWhileRequestsAreServed) {
     ASSERT_TRUE(server.reload());
     EXPECT_EQ(second.read_all(), "");
     EXPECT_TRUE(relay.wait_for("<c@y.test>"));
-    EXPECT_TRUE(relay.mails().front().body() == body);
+    EXPECT_TRUE(relay.wait_for("<b@y.test>").body() == body);
 }
 
 TEST_F(MailOut, ARelayWhoseLineHasNoEndIsLeftWithoutAWord) {

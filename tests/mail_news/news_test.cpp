@@ -15,7 +15,7 @@ std::string cancel_of(const std::string& id) {
 
 long resident_kb(const test_server& server) {
     return std::stol(
-        *match_of(read_file("/proc/" + std::to_string(server.pid()) + "/status"), "VmRSS:[^0-9]*([0-9]+)"));
+        match_of(read_file("/proc/" + std::to_string(server.pid()) + "/status"), "VmRSS:[^0-9]*([0-9]+)").value());
 }
 
 }  // namespace

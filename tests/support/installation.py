@@ -1,4 +1,5 @@
 """The real server, for the tests that are written in Python. Their first argument is the build folder."""
+import contextlib
 import os
 import random
 import shutil
@@ -18,9 +19,21 @@ PATIENCE_S = 30  # only bounds a failing test
 SKIPPED = 77  # ctest's SKIP_RETURN_CODE
 
 
+def queued_times(process="self"):
+    """For how many seconds each thread of it, and of all processes below, has been ready to run without running."""
+    times = {}
+    for thread in Path(f"/proc/{process}/task").glob("*"):
+        with contextlib.suppress(OSError):  # it has ended, or the system does not tell
+            times[thread.name] = int((thread / "schedstat").read_text().split()[1]) / 1e9
+            for child in (thread / "children").read_text().split():
+                times |= queued_times(child)
+    return times
+
+
 def eventually(attempt, failure, not_yet=()):
-    """The first true result of attempt(), which may also raise one of `not_yet`. `failure` is a text, or gives one."""
-    deadline, pause_s = time.monotonic() + PATIENCE_S, 0.01
+    """The first true result of attempt(), which may also raise one of `not_yet`. `failure` is a text, or gives one.
+    Time in which a busy machine kept the test waiting does not count."""
+    start, pause_s, queued_before = time.monotonic(), 0.01, None
     while True:
         reason = ""
         try:
@@ -28,8 +41,13 @@ def eventually(attempt, failure, not_yet=()):
                 return result
         except not_yet as error:
             reason = f" ({error})"
-        if time.monotonic() > deadline:
-            raise AssertionError((failure() if callable(failure) else failure) + reason)
+        passed_s = time.monotonic() - start
+        if passed_s > 1 and queued_before is None:  # few waits come so far
+            queued_before = queued_times()
+        if passed_s > PATIENCE_S:
+            queued_s = max((queued - queued_before.get(thread, 0) for thread, queued in queued_times().items()), default=0)
+            if passed_s - queued_s > PATIENCE_S:
+                raise AssertionError((failure() if callable(failure) else failure) + reason)
         time.sleep(pause_s)
         pause_s = min(pause_s * 1.5, 0.1)
 

@@ -49,9 +49,19 @@ bool claim(int port) {
     return false;
 }
 
+// A limit of up to a glance is one look.
 bool readable(int fd, std::chrono::milliseconds limit) {
-    pollfd wait{fd, POLLIN};
-    return fd >= 0 && poll(&wait, 1, int(limit.count())) > 0;
+    constexpr std::chrono::milliseconds glance = 100ms;
+    const auto look = [fd](std::chrono::milliseconds time) {
+        pollfd wait{fd, POLLIN};
+        return poll(&wait, 1, int(time.count())) > 0;
+    };
+    if (fd < 0) return false;
+    if (look(std::min(limit, glance))) return true;
+    if (limit <= glance) return false;
+    for (const time_limit rest(limit - glance); !rest.is_over();)
+        if (look(glance)) return true;
+    return false;
 }
 
 std::string percent_encoded(std::string_view text) {

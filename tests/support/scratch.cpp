@@ -7,6 +7,7 @@
 #include <sys/statvfs.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -37,6 +38,20 @@ bool own_mounts() {
         std::ofstream("/proc/self/gid_map") << group + " " + group + " 1";
     }
     return mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+}
+
+// How long each thread of a process, and of all below it, has been ready to run without running. Nothing where the
+// system does not tell.
+void add_queued_times(const std::string& process, std::map<std::string, std::chrono::nanoseconds>& times) {
+    std::error_code gone;
+    for (fs::directory_iterator thread("/proc/" + process + "/task", gone), end; thread != end;
+         thread.increment(gone)) {
+        int64_t ran = 0, queued = 0;
+        std::istringstream(read_file(thread->path() / "schedstat")) >> ran >> queued;
+        times[thread->path().filename()] = std::chrono::nanoseconds(queued);
+        std::istringstream children(read_file(thread->path() / "children"));
+        for (std::string child; children >> child;) add_queued_times(child, times);
+    }
 }
 
 }  // namespace
@@ -127,10 +142,27 @@ std::optional<std::string> match_of(const std::string& text, const std::string& 
     return text.substr(part.rm_so, part.rm_eo - part.rm_so);
 }
 
+time_limit::time_limit(std::chrono::milliseconds limit) : start_(std::chrono::steady_clock::now()), limit_(limit) {
+    add_queued_times("self", queued_before_);
+}
+
+bool time_limit::is_over() const {
+    const auto passed = std::chrono::steady_clock::now() - start_;
+    if (passed < limit_) return false;
+    std::map<std::string, std::chrono::nanoseconds> queued;
+    add_queued_times("self", queued);
+    std::chrono::nanoseconds longest{};
+    for (const auto& [thread, time] : queued) {
+        const auto before = queued_before_.find(thread);
+        longest = std::max(longest, before == queued_before_.end() ? time : time - before->second);
+    }
+    return passed - longest >= limit_;
+}
+
 bool eventually(const std::function<bool()>& done, std::chrono::milliseconds limit) {
-    const auto deadline = std::chrono::steady_clock::now() + limit;
+    const time_limit patience(limit);
     while (!done()) {
-        if (std::chrono::steady_clock::now() > deadline) return false;
+        if (patience.is_over()) return false;
         std::this_thread::sleep_for(20ms);
     }
     return true;

@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -53,6 +54,19 @@ bool contains(std::string_view text, std::string_view part);
 int count_of(std::string_view text, std::string_view part);
 // The first group (or the whole match) of a POSIX extended expression; ^ and $ match at every line.
 std::optional<std::string> match_of(const std::string& text, const std::string& expression);
+
+// Time in which the machine kept the test waiting does not count: when a thread of this process, or of one below it,
+// was ready to go on and got no processor.
+class time_limit {
+public:
+    explicit time_limit(std::chrono::milliseconds limit);
+    bool is_over() const;
+
+private:
+    std::chrono::steady_clock::time_point start_;
+    std::chrono::milliseconds limit_;
+    std::map<std::string, std::chrono::nanoseconds> queued_before_;  // by thread
+};
 
 // Asks until the answer is yes or the time is over. The limit is generous: it only bounds a failing test.
 bool eventually(const std::function<bool()>& done, std::chrono::milliseconds limit = 30s);
