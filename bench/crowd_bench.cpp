@@ -73,11 +73,19 @@ void sign_up(const test_server& server, int number, const std::stop_token& stop)
     }
 }
 
+void send_and_leave(const test_server& server, std::string_view requests, const std::stop_token& stop) {
+    connection peer = connection::to(server.port);
+    peer.send(requests);
+    while (!stop.stop_requested()) std::this_thread::sleep_for(10ms);
+}
+
 void read_nothing(const test_server& server, int, const std::stop_token& stop) {
     int count = 0;
-    connection peer = connection::to(server.port);
-    peer.send(packet_of([] { return get_request("/css/parlevo.css", kept); }, count));
-    while (!stop.stop_requested()) std::this_thread::sleep_for(10ms);
+    send_and_leave(server, packet_of([] { return get_request("/css/parlevo.css", kept); }, count), stop);
+}
+
+void leave_a_large_file(const test_server& server, int, const std::stop_token& stop) {
+    send_and_leave(server, get_request("/files/im_setup.exe", kept), stop);
 }
 
 void greet(const test_server& server, int, const std::stop_token& stop) {
@@ -102,6 +110,7 @@ void claim_domains(const test_server&, int number, const std::stop_token& stop) 
 constexpr attack attacks[] = {
     {"40 connections with 64 KB of sign-ups each", 40, sign_up},
     {"100 connections that do not read their replies", 100, read_nothing},
+    {"100 connections that do not read a file of 4 MB", 100, leave_a_large_file},
     {"200 that greet us over SSL, again and again", 200, greet},
     {"100 Jabber servers with 64 KB of false claims each", 100, claim_domains},
 };
@@ -130,6 +139,7 @@ int main() try {
     test_server server(std::string("log_info ") + ini_get_default(setting::log_info) +
                        "\njabber_gateways_enabled true\njabber_domain im.test\njabber_server_port " +
                        std::to_string(jabber_port));
+    server.write("im_setup.exe", std::string(4'000'000, 'x'));
     if (!server.start()) return 1;
     std::printf("%-52s %7s %8s %8s %8s %8s\n", "", "asked", "median", "99 %", "longest", "more MB");
     open_the_same_page(server);

@@ -100,7 +100,9 @@ struct chan {
     // Set by the owner
     chan_callback on_read = nullptr;
     chan_callback on_write = chan_write;
-    chan_callback on_drained = nullptr;  // all output has gone: the moment to queue the next piece of a long text
+    // All output has gone: the moment to queue the next piece of a long text. While an HTTP channel has one, its reply
+    // is not complete, and no further request is served.
+    chan_callback on_drained = nullptr;
     chan_callback on_close = nullptr;
     chan_callback on_request = nullptr;  // with web_read (web.h): a complete request is in `head` and `body`
     std::any protocol_state;             // the owner's own record; goes with the channel

@@ -107,7 +107,8 @@ void web_request_process(chan& c) {
         if (!is_first && !c.input.empty() && chan_share_is_over()) return chan_go_on_in_turn(c);
         // The reply to a request of ours may come before that has gone, and two servers that both waited for the other
         // to read first would wait for ever.
-        if (c.type == chan_type::http && !c.input.empty() && !chan_has_room(c)) {
+        const bool has_room = !c.on_drained && chan_has_room(c);
+        if (c.type == chan_type::http && !c.input.empty() && !has_room) {
             c.input_backlog = true;
             return;
         }

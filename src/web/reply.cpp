@@ -20,7 +20,6 @@
 #include "base/safe.h"
 #include "base/safe_file.h"
 #include "core/chan.h"
-#include "core/encrypt_lib.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
@@ -29,6 +28,7 @@
 #include "web/lang.h"
 #include "web/lang_date.h"
 #include "web/request.h"
+#include "web/sent_file.h"
 #include "web/tpl.h"
 
 namespace {
@@ -138,9 +138,13 @@ void add_page_head(std::string& head, const chan& c, std::string_view content_ty
     head += "\r\n";
 }
 
+bool is_pushed_to(const chan& c) {
+    return c.update_listener || !c.changes.empty();
+}
+
 void settle_keep_alive(chan& c) {
     if (!c.keep_alive) return;
-    if (c.update_listener || !c.changes.empty()) {
+    if (is_pushed_to(c)) {
         dmsg("maintaining keep-alive\n");
     } else if (!ini_true(setting::keep_client_message_connections_open)) {
         tmsg("changing client chan %d to not keep-alive\n", c.id);
@@ -197,23 +201,48 @@ void send_too_large(chan& c, int64_t size, int64_t limit) {
     queue_reply(c, head, text, "web_file");
 }
 
-// The part of the file that the desktop client still lacks, if it has the start of this very file; else all of it.
-std::string_view resume(std::string& head, std::string_view data) {
-    const int checksum = lib_checksum2(data);
-    if (checksum != 0) add_line(head, "X-CRC", std::to_string(checksum));
+// Leaves the part of the file that the desktop client still lacks, if it has the start of this very file; else all.
+void resume(std::string& head, sent_file& file) {
+    if (file.checksum != 0) add_line(head, "X-CRC", std::to_string(file.checksum));
     int from = form_find_int("from_byte");
-    if (from <= 0) return data;
-    if (const int seen = form_find_int("from_byte_crc"); seen != 0 && seen != checksum) {
-        tmsg("crc=%d from_byye_crc=%d\n", checksum, seen);
-        return data;
+    if (from <= 0) return;
+    if (const int seen = form_find_int("from_byte_crc"); seen != 0 && seen != file.checksum) {
+        tmsg("crc=%d from_byye_crc=%d\n", file.checksum, seen);
+        return;
     }
-    if (size_t(from) > data.size()) {
-        tmsg("from_byte=%d fz=%d\n", from, int(data.size()));
+    const int64_t size = file.to - file.from;
+    if (from > size) {
+        tmsg("from_byte=%d fz=%d\n", from, int(size));
         from = 0;
     }
-    add_line(head, "X-Original-Content-Length", std::to_string(data.size()));
+    add_line(head, "X-Original-Content-Length", std::to_string(size));
     add_line(head, "X-From-Byte", std::to_string(from));
-    return data.substr(from);
+    file.from += from;
+}
+
+void send_next_piece(chan& c) {
+    auto& file = std::any_cast<sent_file&>(c.protocol_state);
+    const std::optional<std::string> piece = sent_file_next(file);
+    if (!piece) return chan_do_close(c);  // its length has been promised
+    if (file.from == file.to) {
+        c.on_drained = nullptr;
+        c.protocol_state.reset();
+    }
+    chan_send(c, *piece);
+}
+
+void queue_file(chan& c, std::string& head, sent_file file) {
+    std::string start;
+    do {
+        const std::optional<std::string> piece = sent_file_next(file);
+        if (!piece) return chan_do_close(c);
+        start += *piece;
+    } while (file.from < file.to && is_pushed_to(c));  // news would come in the middle of it
+    if (file.from < file.to && !(c.head && c.head->head_only)) {
+        c.protocol_state = std::move(file);
+        c.on_drained = send_next_piece;
+    }
+    queue_reply(c, head, start, "web_file");
 }
 
 [[gnu::format(printf, 1, 2)]] void print_to_reply(const char* format, ...) {
@@ -352,11 +381,11 @@ void cmd_web_file2(chan& c, const std::string& path, std::string_view content_ty
     const std::string type = outside_header_value(content_type);
     kalto_set_cmd(path);
     imsg("cmd_web_file(%s,%s)\n", path.c_str(), type.c_str());
-    mfile file = mem_fopen(path, "rb");
-    if (!file) return send_not_found(c, path);
     const int64_t size = lib_file_size(path);
     const int64_t limit = std::max(ini_get_bytes64(setting::max_file_size), min_file_limit_bytes);
     if (size > limit) return send_too_large(c, size, limit);
+    std::optional<sent_file> file = sent_file_open(path, strip_signature);
+    if (!file) return send_not_found(c, path);
 
     std::string head = file_head(c);
     if (cur.reply.can_cache_expires) add_line(head, "Cache-Control", ini_get(setting::image_cache_control));
@@ -365,20 +394,9 @@ void cmd_web_file2(chan& c, const std::string& path, std::string_view content_ty
         end_head(head, 0);
         return queue_reply(c, head, "", "web_file");
     }
-
-    std::string bytes(size, '\0');
-    if (mem_fread(bytes.data(), 1, bytes.size(), file) != bytes.size()) {
-        imsg("Could not read entire file %s\n", strerror(errno));
-        return send_not_found(c, path);
-    }
-    std::string_view data = bytes;
-    if (strip_signature) {
-        data.remove_prefix(encrypt_lib_extract_signature(data));
-        tmsg("sig_len=%d\n", int(bytes.size() - data.size()));
-    }
-    data = resume(head, data);
-    end_head(head, data.size());
-    queue_reply(c, head, data, "web_file");
+    resume(head, *file);
+    end_head(head, file->to - file->from);
+    queue_file(c, head, std::move(*file));
 }
 
 std::optional<std::string_view> cmd_harmless_type(std::string_view senders_type) {

@@ -54,8 +54,12 @@ protected:
     }
 
     static std::string take_output(chan& c) {
-        std::string bytes(c.output.view());
-        c.output.clear();
+        std::string bytes;
+        while (!c.output.empty()) {
+            bytes += c.output.view();
+            c.output.clear();
+            if (c.on_drained) c.on_drained(c);
+        }
         return bytes;
     }
 

@@ -122,10 +122,27 @@ TEST(Road, StaticFilesComeFromTheirOwnTreesOnly) {
 
     server.set("direct_discussion_group_file_access true");
     ASSERT_TRUE(server.reload());
-    expect_bodies(server,
-                  {{"/files/12", "Invalid request (files/12)\n"},
-                   {"/files/12/345",
-                    "That attachment has been deleted - either intentionally, or because it was too old.\n"}});
+    expect_bodies(server, {{"/files/12", "Invalid request (files/12)\n"},
+                           {"/files/12/345",
+                            "That attachment has been deleted - either intentionally, or because it was too old.\n"}});
+}
+
+TEST(Road, ALargeFileIsSentWholeBeforeTheNextReply) {
+    test_server server;
+    std::string text;
+    for (int i = 0; text.size() < 1'000'000; i++) text += std::to_string(i);
+    server.write("im_setup.exe", text);
+    ASSERT_TRUE(server.start());
+    const std::string file = get_request("/files/im_setup.exe", keep_alive),
+                      page = get_request("/blank.htm", keep_alive);
+    for (const bool tls : {false, true}) {
+        connection browser = tls ? connection::tls_to(server.ssl_port) : connection::to(server.port);
+        browser.send(file + "HEAD" + file.substr(3) + file + page);
+        EXPECT_TRUE(read_reply(browser).body == text);
+        EXPECT_TRUE(contains(browser.read_until("\r\n\r\n"), "Content-Length: " + std::to_string(text.size())));
+        EXPECT_TRUE(read_reply(browser).body == text);
+        EXPECT_EQ(read_reply(browser).body, "<html></html>");
+    }
 }
 
 TEST(Road, TheDesktopClientGetsCompactRepliesIfTheVersionsFit) {
