@@ -85,6 +85,10 @@ int new_lines(const listed_group& each) {
     return counts ? group_get_num_new_int(each.group, each.sub.last_item) : 0;
 }
 
+bool has_news(const listed_group& each) {
+    return (group_ischat(each.group) ? new_lines(each) : new_articles(each)) > 0;
+}
+
 // ---- Rows
 
 bool client_is_at_least(std::string_view version) {
@@ -299,7 +303,11 @@ tpl_callback cmd_sub_rows() {
 }
 
 void cmd_tpl_set_sub_rows() {
-    const auto list = std::make_shared<const listed_groups>(cmd_listed_groups());
+    const auto list = std::make_shared<listed_groups>(cmd_listed_groups());
+    if (!cur.is_zelvik_client)
+        std::ranges::stable_sort(*list, {}, [](const listed_group& each) {
+            return std::pair(group_ischat(each.group), !has_news(each));
+        });
     tpl_set_on("no_groups", list->empty());
     tpl_set_on("no_discussions", list->empty() || group_ischat(list->front().group));
     tpl_set_on("no_chatrooms", list->empty() || !group_ischat(list->back().group));

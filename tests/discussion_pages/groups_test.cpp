@@ -103,7 +103,7 @@ TEST(Subscriptions, CountWhatIsNewUntilHeEntersAndTellTheFrame) {
     EXPECT_TRUE(has_news());
     EXPECT_FALSE(has_news());
     site.bob.send("group_items", {{"gid", zoo}, {"rows_beside", "0"}});
-    EXPECT_EQ(subscribed(), "Art=0 zoo=1 ");
+    EXPECT_EQ(subscribed(), "zoo=1 Art=0 ");
     site.bob.send("group_items", {{"gid", zoo}, {"is_send_prefs", "1"}, {"send_im", "on"}});
     EXPECT_EQ(subscribed(), "Art=0 zoo=0checked ");
     site.bob.send("cmd_sub_save", {{"c_i_0", "1"},
@@ -118,7 +118,7 @@ TEST(Subscriptions, CountWhatIsNewUntilHeEntersAndTellTheFrame) {
     site.server.set("show_find_groups false\n");
     ASSERT_TRUE(site.server.reload());
     site.create(site.ann, "Closed", {{"isprivate", "on"}});
-    EXPECT_EQ(subscribed(), "Art=0 Elsewhere=1 zoo=0 ");
+    EXPECT_EQ(subscribed(), "Elsewhere=1 Art=0 zoo=0 ");
 }
 
 TEST(Subscriptions, TheClientsLineGrowsWithItsVersion) {
