@@ -49,8 +49,10 @@ user_result check_text(const Uinf& u, int n) {
     if (required && value.size() < min_field_length) {
         const bool comes_from_elsewhere =
             n == int(user_text::pass) && (ini_true(setting::email_password) || auth_using());
-        return comes_from_elsewhere ? accepted()
-                                    : refused(lang_stringf("You must specify a value for %s", title.c_str()));
+        if (comes_from_elsewhere) return accepted();
+        return refused(value.empty() || cur.is_zelvik_client
+                           ? lang_stringf("You must specify a value for %s", title.c_str())
+                           : lang_stringf("%s needs at least two characters", title.c_str()));
     }
     if (def.is_options != field_input::choice) return accepted();
     if (value.empty()) return refused(lang_stringf("Invalid option selected for %s", title.c_str()));
@@ -121,9 +123,13 @@ user_result uinfo_check_name(const Uinf& u) {
 user_result user_password_valid(std::string_view password) {
     if (auth_using() ? std::ranges::none_of(password, is_control) : user_field_isvalid(password, password_forbidden))
         return accepted();
+    const std::string shown(password.size(), '*');
+    if (!cur.is_zelvik_client)
+        return refused(lang_stringf(
+            "Invalid password (%s), it needs at least two characters, and none of \\ \" < > & ;", shown.c_str()));
     return refused(
         lang_stringf("Invalid password (%s), enter a simple password with no spaces, try two small words, e.g. pondfox",
-                     std::string(password.size(), '*').c_str()));
+                     shown.c_str()));
 }
 
 user_result user_display_valid(std::string_view display) {

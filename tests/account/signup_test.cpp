@@ -21,7 +21,7 @@ TEST(SignUp, EachRuleRefusesWithItsReasonAndSpendsNoId) {
 
     const std::string long_text(60, 'x');
     const std::pair<form_fields, const char*> cases[] = {
-        {{{"user", "a"}}, "-You must specify a value for User name"},
+        {{{"user", "a"}}, "-User name needs at least two characters"},
         {{{"user", "a b"}}, "-Invalid user name (a b), it needs at least two characters"},
         {{{"user", "USER_x"}}, "-Invalid user name (user_x), User name may not begin with user_"},
         {{{"user", "12_abc"}}, "-Invalid user name (12_abc), User name may not start with digits"},

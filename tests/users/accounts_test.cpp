@@ -108,7 +108,7 @@ TEST(Accounts, ASignUpKeepsTheRulesForNames) {
     ASSERT_TRUE(server.start());
     for (const char* name : {"ab", "1a_bc", "_ab"}) sign_up(server, name);
     const std::pair<const char*, const char*> refused[] = {
-        {"a", "You must specify a value for User name"},
+        {"a", "User name needs at least two characters"},
         {"a b", "it needs at least two characters"},
         {"USER_x", "User name may not begin with user_"},
         {"12_abc", "User name may not start with digits followed by _"},

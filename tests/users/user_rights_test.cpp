@@ -168,11 +168,12 @@ TEST_F(Rights, ARecordIsRefusedForItsFirstFault) {
         const char *definitions, *field, *value, *reason;
     } cases[] = {
         {"", "user", "ab", ""},
-        {"", "user", "a", "You must specify a value for User name"},
+        {"", "user", "", "You must specify a value for User name"},
+        {"", "user", "a", "User name needs at least two characters"},
         {"", "user", "a@b", "Invalid user name (a@b), User name may not contain the character @"},
         {"", "user", "a-b", "Invalid user name (a-b), User name may not contain the character -"},
         {"", "user", "a\nb", "Invalid user name (a\nb), it needs at least two"},
-        {"", "pass", "se;cret", "Invalid password (*******), enter a simple"},
+        {"", "pass", "se;cret", "Invalid password (*******), it needs at least two"},
         {"", "pass", "two words", ""},
         {"", "display", "Ann\nset x", "Invalid display name (Ann\nset x), it needs at least two"},
         {"", "language", "", "Invalid option selected for Language"},
