@@ -6,6 +6,7 @@
 #include "account/cmd_search.h"
 #include "account/cmd_user.h"
 #include "account/outcome.h"
+#include "account/user_search.h"
 #include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
@@ -79,6 +80,8 @@ std::optional<friend_entry> find_contact(const contact_fields& fields) {
 
 std::optional<friend_entry> find_within_reach(int owner, const contact_fields& fields) {
     std::optional<friend_entry> found = find_contact(fields);
+    if (const auto shown = found || fields.uid() != 0 ? std::nullopt : user_displayed_as(fields.name_or_address()))
+        found = friend_temp_create2(shown->hid, shown->uid, shown->display, cmd_full_username(shown->hid, shown->uid));
     if (found && found->hid == host_id() && !user_can_communicate_with(owner, found->uid)) return {};
     return found;
 }
@@ -94,7 +97,9 @@ friend_entry* find_listed(friend_list& list, const contact_fields& fields) {
 
 user_result not_found(const contact_fields& fields) {
     if (fields.uid() != 0 || fields.name_or_address().empty()) return outcome_no_such_user();
-    return {false, lang_stringf("There is no user called %s", fields.name_or_address().c_str())};
+    const std::string typed = fields.name_or_address();
+    const std::string text = lang_stringf("There is no user called %s", typed.c_str());
+    return {false, cur.is_zelvik_client ? text : text + ". " + user_name_advice(typed)};
 }
 
 user_result not_a_friend() {

@@ -6,6 +6,7 @@
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "base/lib_time.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
@@ -15,11 +16,15 @@
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/cmd.h"
+#include "web/lang.h"
+#include "web/request.h"
 #include "web/turns.h"
 
 namespace {
 
 constexpr size_t found_fields = 5, newer_found_fields = 7;
+constexpr size_t max_suggestions = 5;
+constexpr int name_search_ms = 20;
 
 struct running_search {
     user_search search;
@@ -108,6 +113,14 @@ user_search with_masters_answer(user_search search, const user_search& answer) {
     return search;
 }
 
+std::vector<found_user> people_named(std::string_view name) {
+    std::vector<found_user> found;
+    const user_search search{.text = std::string(name), .hid = cmd_cur_hid(), .uid = cmd_cur_uid()};
+    user_search_local(search,
+                      [&](const user_search& ended) { found = ended.found; })(turn{lib_milli_time() + name_search_ms});
+    return found;
+}
+
 }  // namespace
 
 found_user user_search_result(const user_search& search, const Uinf& user) {
@@ -146,6 +159,20 @@ void user_search_run(chan& c, user_search search, const std::function<void(const
                                 done(&all);
                             });
                         });
+}
+
+std::optional<found_user> user_displayed_as(std::string_view name) {
+    std::vector<found_user> people = people_named(name);
+    std::erase_if(people, [&](const found_user& each) { return !equal_nocase(each.display, name); });
+    return people.size() == 1 ? std::optional(people.front()) : std::nullopt;
+}
+
+std::string user_name_advice(std::string_view name) {
+    std::vector<std::string> suggestions;
+    for (const found_user& each : people_named(name))
+        if (suggestions.size() < max_suggestions) suggestions.push_back(each.user + " (" + each.display + ")");
+    if (suggestions.empty()) return lang_get("You can search for people by a part of their name.");
+    return lang_stringf("Did you mean: %s?", str_join(suggestions, ", ").c_str());
 }
 
 std::string user_search_tobf(const user_search& search, bool newer_form) {

@@ -25,8 +25,6 @@
 namespace {
 
 constexpr size_t max_first_addressees = 100;
-constexpr size_t max_suggestions = 5;
-constexpr int name_search_ms = 20;
 constexpr int ugroup_max_depth = 10;
 constexpr int ugroup_max_members_seen = 100'000;
 
@@ -72,15 +70,6 @@ const friend_entry* only_one_named(const friend_list& list, std::string_view nam
     return std::ranges::count_if(list, is_named) == 1 ? &*std::ranges::find_if(list, is_named) : nullptr;
 }
 
-// Those whom the sender may find by that name. Nobody where a search takes longer than the others can wait for.
-std::vector<found_user> people_named(std::string_view name) {
-    std::vector<found_user> found;
-    const user_search search{.text = std::string(name), .hid = cmd_cur_hid(), .uid = cmd_cur_uid()};
-    user_search_local(search,
-                      [&](const user_search& ended) { found = ended.found; })(turn{lib_milli_time() + name_search_ms});
-    return found;
-}
-
 bool may_be_address(std::string_view name) {
     return str_contains(name, "@") || user_is_phone_number(name);
 }
@@ -97,23 +86,15 @@ umsg_recipient recipient_named(std::string_view name) {
         const friend_list groups = user_ugroups_read(uid);
         if (const friend_entry* one = only_one_named(groups, name))
             return {ini_get_int(setting::default_ugroup_filter_index) + 1, one->hid, one->uid, one->display};
-        if (!may_be_address(name)) {
-            std::vector<found_user> people = people_named(name);
-            std::erase_if(people, [&](const found_user& each) { return !equal_nocase(each.display, name); });
-            if (people.size() == 1) return {0, people[0].hid, people[0].uid, people[0].display};
-        }
+        if (const auto one = may_be_address(name) ? std::nullopt : user_displayed_as(name))
+            return {0, one->hid, one->uid, one->display};
     }
     return {0, host_id(), outside_uid, outside_header_value(name)};
 }
 
 std::string unknown_name(const std::string& name) {
     const std::string text = lang_stringf("Unknown user name (%s)", name.c_str());
-    if (cur.is_zelvik_client) return text;
-    std::vector<std::string> suggestions;
-    for (const found_user& each : people_named(name))
-        if (suggestions.size() < max_suggestions) suggestions.push_back(each.user + " (" + each.display + ")");
-    if (suggestions.empty()) return text + ". " + lang_get("You can search for people by a part of their name.");
-    return text + ". " + lang_stringf("Did you mean: %s?", str_join(suggestions, ", ").c_str());
+    return cur.is_zelvik_client ? text : text + ". " + user_name_advice(name);
 }
 
 // Only what makes the whole send a mistake. Whether somebody accepts the message is found out by delivering it.

@@ -104,6 +104,13 @@ TEST_F(Friends, KeepTheNamesTheyWereGivenAndOtherwiseFollowTheirOwn) {
     EXPECT_TRUE(answers(ann.send("u_friends_del", {{"uid", "2"}}), "+Robert has been deleted"));
 }
 
+TEST_F(Friends, AreAddedByTheNameThatOthersSeeWhenOnlyOneHasIt) {
+    carl.send("r_setuser", {{"display", "Carl Cox"}});
+    EXPECT_TRUE(answers(ann.send("u_friends_add", {{"user", "cox"}}),
+                        "-There is no user called cox. Did you mean: carl (Carl Cox)?"));
+    EXPECT_TRUE(answers(ann.send("u_friends_add", {{"user", "carl COX"}}), "+Carl Cox has been added"));
+}
+
 TEST_F(Friends, NoListTellsOfAUserWhoIsOutOfReach) {
     server.set("authent_uses_full_email_address true");
     ASSERT_TRUE(server.reload() && test_user(server, "dora@far.example").create());
