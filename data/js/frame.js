@@ -238,7 +238,7 @@ function RefreshArticles() {
     const now = tokenIn(given.self), old = tokenIn(page()?.URL);
     if (!old || old === now || userIn(old) !== userIn(now) || !page().body.matches("[data-relogin], .over")) return false;
     const unsaid = page().querySelector("#say textarea")?.value;
-    const restore = () => unsaid && page()?.querySelector("#say textarea")?.setRangeText(unsaid);
+    const restore = () => unsaid && page()?.querySelector("#say textarea")?.setRangeText(unsaid, 0, 0, "end");
     stage.addEventListener("load", restore, { once: true });
     stage.contentWindow.location.replace(page().URL.replace(old, now));
     return true;

@@ -16,6 +16,7 @@
   openTalks?.set(id, kept);
   lines.innerHTML = kept.html;
   box.value = box.defaultValue = kept.draft;
+  box.setSelectionRange(box.value.length, box.value.length);
   if (openTalks) delete form.dataset.unsent;
   addEventListener("pagehide", () => Object.assign(kept, { html: lines.innerHTML, draft: box.value }));
   document.addEventListener("parlevo:over", () => openTalks?.delete(id));
