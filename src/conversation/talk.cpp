@@ -404,7 +404,8 @@ std::vector<open_talk> talk_open_ones(int hid, int uid) {
         const seat he = *talk_index(id, hid, uid);
         const talk_side &side = he.side(), &partner = he.other();
         const int unread = side.last_access > looked_since ? 0 : partner.said - side.read;
-        const bool is_over = partner.left || he.in.request_failed;
+        const bool has_gone = partner.last_access != 0 && !partner.present && partner.shown_state == presence_offline;
+        const bool is_over = partner.left || has_gone || he.in.request_failed;
         if (side.last_access != 0 && !side.left && (!is_over || unread > 0))
             open.push_back({id, partner.display, unread});
     }

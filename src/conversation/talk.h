@@ -66,7 +66,7 @@ std::string talk_get_saying(int id, int hid, int uid, talk_window whose);
 std::optional<talk_line> talk_get_line(int id, int hid, int uid, talk_window whose, int number);
 std::string talk_display(int id, int hid, int uid, talk_window whose);
 
-// Those to which he can go back: he is in them, and his partner has not left, or only after lines that he has not read.
+// Those to which he can go back: he is in them, and his partner has not gone, or only after lines that he has not read.
 struct open_talk {
     int id = 0;
     std::string partner;

@@ -46,6 +46,17 @@ TEST_F(TalkTimers, SilenceIsToldOnceAndEndsTheTalkAfterHalfAnHour) {
     talk_tell_state(1, bob, presence_online);
 }
 
+TEST_F(TalkTimers, NoWayLeadsBackToOneWhoseWindowIsClosed) {
+    const int id = begin();
+    talk_add(id, 1, bob, 0, "hello");
+    about_bob(id);
+    pass(21);
+    talk_check_present();
+    EXPECT_EQ(talk_open_ones(1, ann).size(), 1u) << "he may be on another page";
+    talk_tell_state(1, bob, presence_offline);
+    EXPECT_TRUE(talk_open_ones(1, ann).empty());
+}
+
 TEST_F(TalkTimers, WhoTalksToHimselfGetsOneTranscript) {
     vars.last_talk_id = 1'000'000'000;
     ASSERT_EQ(talk_create({1, bob, "Bob"}, request_style::at_once, {1, bob, "Bob"}, "", false), 1);
