@@ -66,7 +66,9 @@ std::string refusal_of_names(int gid, const std::string& title, std::string_view
         return lang_get("Sorry, that NNTP news group name already exists");
     if (!news_name.empty() && uinfo_find_name(host_id(), news_name))
         return lang_get("Sorry, that NNTP news group name is the name of an existing user");
-    if (title == group_info_clean("")) return lang_get("Missing data, title required");
+    if (title == group_info_clean(""))
+        return cur.is_zelvik_client ? lang_get("Missing data, title required")
+                                    : lang_get("A name needs at least two letters.");
     return "";
 }
 

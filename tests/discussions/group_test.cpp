@@ -105,7 +105,7 @@ TEST_F(Groups, ARefusedFormSpendsNoId) {
          new_group,
          "The name and the news name are too long together. Please shorten one of them."},
         {"a<b", {}, new_group, "A name cannot hold quotation marks, apostrophes, semicolons, backslashes, < or >."},
-        {" \t ", {}, new_group, "Missing data, title required"},
+        {" \t ", {}, new_group, "A name needs at least two letters."},
         {"General", {}, new_group, "Sorry, that group name already exists"},
         {"General", {}, 2, "Sorry, that group name already exists"},
         {"Second", {{"usenet", "Comp.Misc"}, {"isnntp", "on"}}, 2, "Sorry, that NNTP news group name already exists"},
