@@ -79,10 +79,11 @@ int new_articles(const listed_group& each) {
     return cmd_group_get_num_items_int(each.group, each.sub.last_item);
 }
 
-// In a room in which he has been.
+// In a room in which he has been. He may have seen none there: it is his own, and nobody had spoken.
 int new_lines(const listed_group& each) {
-    const bool counts = each.sub.last_item > 0 && !is_closed_to(each.group.hid, each.group.gid, cmd_cur_uid());
-    return counts ? group_get_num_new_int(each.group, each.sub.last_item) : 0;
+    const int hid = each.group.hid, gid = each.group.gid, uid = cmd_cur_uid();
+    const bool has_been = each.sub.last_item > 0 || (hid == host_id() && member_joined(gid, hid, uid));
+    return has_been && !is_closed_to(hid, gid, uid) ? group_get_num_new_int(each.group, each.sub.last_item) : 0;
 }
 
 bool has_news(const listed_group& each) {

@@ -47,7 +47,11 @@ class Conversation(BrowserTest):
         bob.shot("invitation")
         bob.menu.click("Accept")
         bob.see("Welcome to Workshop")
-        cid.command("cmd=chat_list&gid=1")
+        ann.go("Messages")
+        say(bob, "Anybody here?")
+        ann.menu.find("#places [data-place=rooms] .news")
+        for each in (ann, cid):
+            each.command("cmd=chat_list&gid=1")
 
         cid.fill({"message": "half a thou"})
         say(ann, "Good morning <all> :-)")
@@ -145,7 +149,8 @@ class Conversation(BrowserTest):
         bob.shot("way-back")
         bob.menu.click("Back to your talk with Ann")
         bob.see("Shelf 0 is cut")
-        self.assertEqual(bob.value("message"), "And what about the")
+        bob.press(" lowest?")
+        self.assertEqual(bob.value("message"), "And what about the lowest?")
         bob.fill({"talk_show_typing": False})
         ann.see_no("And what about the")
 
@@ -184,6 +189,8 @@ class Conversation(BrowserTest):
         guest.follow("Leave Conversation")
         guest.see("Ann: It left us today")
         guest.shot("support-transcript")
+        guest.click("Done")
+        guest.see("Thank you for your visit")
 
 
 if __name__ == "__main__":
