@@ -45,6 +45,8 @@ void cmd_login(chan& c);
 void cmd_login_cached(chan& c);
 std::string cmd_login_ref(std::string_view next_page);  // the front page, and after the login "cmd=..."
 std::string cmd_login_next_page();  // the field after_login_page, if its command only shows something
+// With another session than the request's. A guest's account is the next visitor's by then.
+bool cmd_is_logged_in_elsewhere(int hid, int uid);
 void cmd_login_refused(chan& c, std::string_view reason);  // the page again, or a failure for the desktop client
 void cmd_show_web_page(const char* page);                  // one that is the same for the desktop client
 void cmd_nocmd(chan& c);                                   // the answer to a request that no chain took

@@ -10,7 +10,6 @@
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
-#include "users/loggedin.h"
 #include "web/chains.h"
 #include "web/cmd.h"
 #include "web/cmd_files.h"
@@ -100,7 +99,7 @@ void serve_stranger(chan& c, std::string_view cmd) {
     if (process_no_or_any_user_commands(c, cmd)) return;
     if (!form_def("tok") || form_def("cmd_logout") || cmd == "cmd_logout") return cmd_request_error(c);
     tpl_set("tok", form_find("tok"));
-    if (cur.bad_hid > 0 && loggedin_user_find(cur.bad_hid, cur.bad_uid)) tpl_set("bad_token", "true");
+    if (cur.bad_hid > 0 && cmd_is_logged_in_elsewhere(cur.bad_hid, cur.bad_uid)) tpl_set("bad_token", "true");
     tpl_show("relogin.htm");
 }
 

@@ -16,6 +16,7 @@
 #include "users/loggedin.h"
 #include "users/popauth.h"
 #include "users/user_prefs.h"
+#include "users/user_table.h"
 #include "web/chains.h"
 #include "web/cmd.h"
 #include "web/decode.h"
@@ -92,7 +93,7 @@ void cmd_relogin(chan& c) {
     const bool no_cookie =
         cmd_require_cookies() && !c.client && cookie_find(&c, session_cookie_name(token.uid)).empty();
     tpl_set("tok", form_find("tok"));
-    tpl_set_on("bad_token", loggedin_user_find(token.hid, token.uid) != nullptr);
+    tpl_set_on("bad_token", cmd_is_logged_in_elsewhere(token.hid, token.uid));
     if (c.client) return tpl_show("relogin.htm");
     tpl_set_on("no_cookie", no_cookie);
     tpl_set("relogin", "true");
@@ -137,6 +138,10 @@ std::string cmd_login_ref(std::string_view next_page) {
 std::string cmd_login_next_page() {
     const std::string& page = form_find("after_login_page");
     return only_shows(page) ? page : "";
+}
+
+bool cmd_is_logged_in_elsewhere(int hid, int uid) {
+    return loggedin_user_find(hid, uid) && !uinfo_is_guest(uinfo_find(hid, uid));
 }
 
 void cmd_login_refused(chan& c, std::string_view reason) {

@@ -298,8 +298,10 @@ TEST(Login, GuestsGetAFreshAccountAndNeverSomebodyElses) {
     guest.send("set_my_certificate", {{"certificate", "left behind"}, {"set_user_pref_message_signature", "Bye"}});
     const std::string prefs = "users/u0/" + std::to_string(guest.uid) + "/info.dat";
     ASSERT_TRUE(contains(server.read(prefs), "Bye"));
+    test_user former = guest;
     guest.logout();
     ASSERT_TRUE(guest.login());
+    EXPECT_FALSE(contains(former.send("relogin").body, "somewhere else")) << "it is the next visitor who has logged in";
     EXPECT_FALSE(contains(server.read(prefs), "Bye"));
     EXPECT_FALSE(contains(ann.login() ? ann.send("get_certificate", {{"user", "guest1"}}).body : "", "left behind"));
 
