@@ -26,6 +26,7 @@ constexpr int smtp_port = 25;
 constexpr int retry_wait_s = 10, failed_connect_wait_s = 60, no_relay_wait_s = 600;
 constexpr int lost_connections_end_s = 3600, give_up_after_s = 5 * 24 * 3600;
 constexpr int most_refusals_in_a_row = 20;  // then the relay itself may be in trouble, and gets a rest
+constexpr int most_given_up_at_once = 100, same_trouble_s = 3600;
 constexpr size_t max_credential_chars = 100;
 constexpr size_t piece_bytes = 65536;  // of a mail's text, in one pass of the loop
 
@@ -44,6 +45,11 @@ struct conversation {
 std::optional<conversation> smtp;
 time_t first_lost = 0;  // the first connection that broke over the record at the head of the queue
 
+struct {
+    std::string_view kind;
+    time_t logged = 0;
+} trouble;  // of the relay itself
+
 void hang_up() {
     chan* c = chan_find(smtp->chan_id);
     smtp.reset();
@@ -53,6 +59,14 @@ void hang_up() {
 void end_with_error() {
     email_wait(retry_wait_s);
     hang_up();
+}
+
+// It comes back with every try, and would push everything else out of the logs.
+bool is_new_trouble(std::string_view kind) {
+    const time_t now = time_now();
+    if (kind == trouble.kind && now - trouble.logged < same_trouble_s) return false;
+    trouble = {kind, now};
+    return true;
 }
 
 // ---- What becomes of a record
@@ -66,20 +80,37 @@ void go_on_with_next(chan& c) {
     smtp->at = step::rset;
 }
 
-void finish_record(chan& c, int64_t end) {
-    email_write_upto(end);
+void finish_record(chan& c) {
     smtp->refusals_in_a_row = 0;
     go_on_with_next(c);
 }
 
-void refused_for_good(chan& c, const std::string& reply) {
-    const queued_mail& mail = smtp->mail;
+// Takes it from the head of the queue, and tells its sender. False when the queue cannot be read.
+bool give_up(const queued_mail& mail, const std::string& reason) {
     const std::optional<int64_t> end = email_eat_message(mail);
-    if (!end) return end_with_error();
+    if (!end) return false;
     gmsg({log_id::actions, log_id::email_out}, "Failed to send email to [%s] from [%s]: %s\n", mail.recipient.c_str(),
-         mail.sender.c_str(), reply.c_str());
-    email_bounce_message(mail, reply);
-    finish_record(c, *end);
+         mail.sender.c_str(), reason.c_str());
+    email_bounce_message(mail, reason);
+    email_write_upto(*end);
+    return true;
+}
+
+void refused_for_good(chan& c, const std::string& reply) {
+    if (!give_up(smtp->mail, reply)) return end_with_error();
+    finish_record(c);
+}
+
+// The relay takes no mail at all, so it refuses none. Those that have waited as long as a refused one may, end.
+void end_without_relay(const std::string& reason, int wait_s) {
+    for (int n = 0; n < most_given_up_at_once; n++) {
+        const std::optional<queued_mail> mail = email_getone();
+        if (!mail) break;
+        const time_t since = mail->refused_since != 0 ? mail->refused_since : mail->queued;
+        if (since == 0 || time_now() - since < give_up_after_s || !give_up(*mail, reason)) break;
+    }
+    email_wait(wait_s);  // last, as a notice that goes by mail would be tried at once
+    hang_up();
 }
 
 // The others must not wait for one whose mailbox is full.
@@ -193,7 +224,9 @@ void on_go_ahead(chan& c) {
 void on_text_taken(chan& c) {
     gmsg({log_id::actions, log_id::email_out}, "Sent email to [%s] from [%s]\n", smtp->mail.recipient.c_str(),
          smtp->mail.sender.c_str());
-    finish_record(c, *smtp->record->end());
+    email_write_upto(*smtp->record->end());
+    trouble = {};
+    finish_record(c);
 }
 
 void on_reset(chan& c) {
@@ -221,12 +254,17 @@ constexpr good_reply good_replies[] = {
 void on_bad_reply(chan& c, const std::string& reply) {
     const char* said = reply.c_str();
     switch (smtp->at) {
-    case step::greeting: emsg("email welcome bad (%s)\n", said); return end_with_error();
+    case step::greeting:
+        if (is_new_trouble("welcome")) emsg("email welcome bad (%s)\n", said);
+        return end_without_relay(reply, retry_wait_s);
     case step::ehlo: return say_helo(c);
-    case step::helo: emsg("email helo bad (%s)\n", said); return end_with_error();
+    case step::helo:
+        if (is_new_trouble("helo")) emsg("email helo bad (%s)\n", said);
+        return end_without_relay(reply, retry_wait_s);
     case step::auth:
-        emsg("Outgoing email authentication failed. Fix the smtp_user and smtp_pass settings. (%s)\n", said);
-        return end_with_error();
+        if (is_new_trouble("login"))
+            emsg("Outgoing email authentication failed. Fix the smtp_user and smtp_pass settings. (%s)\n", said);
+        return end_without_relay(reply, retry_wait_s);
     case step::mail:
         emsg("Email, cannot send from this user (%s) (%s)\n", smtp->mail.sender.c_str(), said);
         return refused(c, reply);
@@ -260,15 +298,14 @@ void email_read(chan& c) {
 
 void email_close(chan& c) {
     if (smtp->at >= step::mail && smtp->at <= step::text) {
-        const std::string reason = "The connection to the mail server was lost";
-        wmsg("Email send failed (%s)\n", reason.c_str());
+        constexpr const char* reason = "The connection to the mail server was lost";
+        if (is_new_trouble(reason)) wmsg("Email send failed (%s)\n", reason);
         return connection_lost(c, reason);
     }
-    if (c.connect_failed) {
-        wmsg("Could not connect to mail server (%s)\n", smtp->relay.c_str());
-        email_wait(failed_connect_wait_s);
-    }
-    hang_up();
+    if (smtp->at > step::text) return hang_up();
+    const char* reason = c.connect_failed ? "Could not connect to mail server" : "The mail server took no mail";
+    if (is_new_trouble(reason)) wmsg("%s (%s)\n", reason, smtp->relay.c_str());
+    end_without_relay(reason, c.connect_failed ? failed_connect_wait_s : retry_wait_s);
 }
 
 void connect_to(const std::string& relay, queued_mail first) {
@@ -310,6 +347,7 @@ void email_idle() {
 
 void email_recheck_ini_vals() {
     if (smtp && smtp->relay != ini_smtp_host()) hang_up();
+    trouble = {};
     email_clear_wait();
     email_take_up_later_records_now();
 }

@@ -35,6 +35,7 @@ constexpr std::string_view no_bounces_line = "X-Parlevo-Give-Bounces: false";
 constexpr std::string_view recipient_prefix = "X-Parlevo-RCPT-TO: ";
 constexpr std::string_view sender_prefix = "X-Parlevo-Sender: ";
 constexpr std::string_view secret_line = "X-Parlevo-Secret: true";
+constexpr std::string_view queued_prefix = "X-Parlevo-Queued: ";
 constexpr std::string_view refused_prefix = "X-Parlevo-Refused-Since: ";
 
 time_t wait_until = 0;
@@ -43,7 +44,7 @@ int64_t unsaved_upto = 0;  // progress that the disk refused; without it a full 
 
 bool is_private(std::string_view line) {
     return line == no_bounces_line || line == secret_line || line.starts_with(recipient_prefix) ||
-           line.starts_with(sender_prefix) || line.starts_with(refused_prefix);
+           line.starts_with(sender_prefix) || line.starts_with(queued_prefix) || line.starts_with(refused_prefix);
 }
 
 bool is_continuation(std::string_view line) {
@@ -177,6 +178,7 @@ private:
         if (options_.privacy == email_privacy::secret) lines.append(secret_line).append("\n");
         str_appendf(lines, "X-Parlevo: %s\n%s: %d\n", outside_header_value(kalto_server_info()).c_str(),
                     smtp_parlevo_count_header(), options_.passes);
+        lines.append(queued_prefix).append(std::to_string(time_now())).append("\n");
         out_.write(lines);
     }
 
@@ -220,6 +222,7 @@ std::optional<queued_mail> read_envelope(const std::string& path, int64_t offset
         if (folded) *folded = value;
         if (line.starts_with(recipient_prefix)) explicit_to = value;
         if (line.starts_with(sender_prefix)) mail.sender_uid = str_to_int(value);
+        if (line.starts_with(queued_prefix)) mail.queued = str_to_int64(value);
         if (line.starts_with(refused_prefix)) mail.refused_since = str_to_int64(value);
         if (line == no_bounces_line) mail.give_bounces = false;
         if (line == secret_line) mail.secret = true;

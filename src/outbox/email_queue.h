@@ -16,6 +16,7 @@ struct queued_mail {
     bool give_bounces = true;
     std::optional<int> sender_uid = {};  // as in email_options
     bool secret = false;
+    time_t queued = 0;         // 0 for one that an older version has queued
     time_t refused_since = 0;  // its first temporary refusal, once it has stepped back
 };
 

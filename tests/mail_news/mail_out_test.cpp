@@ -19,8 +19,12 @@ std::string record(const std::string& from, const std::string& to, const std::st
     return "From: " + from + "\nTo: " + to + "\n" + headers + "Subject: For " + to + "\n\n" + body + "\n.\n";
 }
 
+std::string since(const std::string& what, std::chrono::seconds age) {
+    return "X-Parlevo-" + what + ": " + std::to_string(time(nullptr) - age.count()) + "\n";
+}
+
 std::string refused_for(std::chrono::seconds age) {
-    return "X-Parlevo-Refused-Since: " + std::to_string(time(nullptr) - age.count()) + "\n";
+    return since("Refused-Since", age);
 }
 
 class MailOut : public testing::Test {
@@ -155,6 +159,25 @@ TEST_F(MailOut, ALocalSenderHearsOfEveryFinalRefusal) {
     for (const char* part : {"Keywords", "line 999", "pondfox", "quiet"}) EXPECT_FALSE(contains(told, part)) << part;
     EXPECT_TRUE(contains(messages_of(bob), "gone.his@y.test"));
     EXPECT_FALSE(contains(messages_of(bob), "namesake"));
+}
+
+TEST_F(MailOut, WhileTheRelayTakesNothingMailsEndInTimeAndOneLineSaysSo) {
+    server.set("smtp_host 127.0.0.1:1\n");  // nobody listens there
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann");
+    ASSERT_TRUE(ann.join());
+    queue(record("ann@test.example", "old@y.test", since("Queued", 121h)) +
+          record("ann@test.example", "put.off@y.test", since("Queued", 1h) + refused_for(121h)) +
+          record("ann@test.example", "young@y.test", since("Queued", 119h)));
+    EXPECT_TRUE(eventually([&] { return contains(messages_of(ann), "<put.off@y.test> could not be delivered"); }));
+    EXPECT_TRUE(contains(messages_of(ann), "<old@y.test> could not be delivered"));
+
+    relay.answer("(connect)", "554 go away", 3);
+    server.set(relay.settings());
+    ASSERT_TRUE(server.reload());
+    EXPECT_TRUE(relay.wait_for("young@y.test", 60s));
+    EXPECT_EQ(count_of(server.read("log/error.log"), "email welcome bad"), 1);
+    EXPECT_FALSE(contains(messages_of(ann), "young"));
 }
 
 TEST_F(MailOut, AUsersMailComesBackToHimWhateverHisAddressAndWhomeverHeAccepts) {

@@ -25,7 +25,7 @@ protected:
         return std::regex_replace(
             text,
             std::regex(
-                "\n(Date|X-Parlevo): [A-Z][^\n]*[0-9][^\n]*(?=\n)|\n(Message-ID): <[0-9]+[.][a-z]+@test.example>(?=\n)"),
+                "\n(Date|X-Parlevo|X-Parlevo-Queued): [A-Z1-9][^\n]*[0-9][^\n]*(?=\n)|\n(Message-ID): <[0-9]+[.][a-z]+@test.example>(?=\n)"),
             "\n$1$2");
     }
 
@@ -33,7 +33,7 @@ protected:
     const std::string queue = dir / "work/email.que";
 };
 
-const std::string no_bounces = "X-Parlevo-Give-Bounces: false\n", own_lines = "X-Parlevo\nX-Parlevo-Count: 0\n";
+const std::string no_bounces = "X-Parlevo-Give-Bounces: false\n", own_lines = "X-Parlevo\nX-Parlevo-Count: 0\nX-Parlevo-Queued\n";
 
 }  // namespace
 
@@ -72,7 +72,7 @@ TEST_F(Email, AFileIsQueuedWithItsEnvelopeAndLogged) {
     EXPECT_EQ(std::filesystem::status(queue).permissions(), std::filesystem::perms(0600));
     EXPECT_EQ(take_queue(),
               "From: a\nTo: b\n" + no_bounces +
-                  "X-Parlevo-RCPT-TO: Cy <c@x>\nX-Parlevo\nX-Parlevo-Count: 2\nDate: d\nMessage-ID\n\nhello\n.\n");
+                  "X-Parlevo-RCPT-TO: Cy <c@x>\nX-Parlevo\nX-Parlevo-Count: 2\nX-Parlevo-Queued\nDate: d\nMessage-ID\n\nhello\n.\n");
     EXPECT_TRUE(contains(dir.log("email_out"), "\nhello\n..\n"));
     EXPECT_TRUE(contains(dir.log("email_out"), "Queued email for sending to [\"b\" (Cy <c@x>)] from [a]"));
 
