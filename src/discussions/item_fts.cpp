@@ -36,13 +36,20 @@ std::optional<reindex_walk> walk;
 time_t walk_saved = 0;
 bool removals_due = false;
 
+struct item_place {
+    int gid, number;
+};
+std::vector<item_place> missed;  // by the queue, on a full disk
+
 bool is_enabled() {
     return ini_true(setting::fts_enabled);
 }
 
 void add_to_queue(const fts_queue_record& record) {
-    if (!fts_add_queue(item_fts_options(), queue, record))
-        imsg("fts_add_queue(%d,%d) failed\n", record.gid, record.number);
+    if (fts_add_queue(item_fts_options(), queue, record)) return;
+    imsg("fts_add_queue(%d,%d) failed\n", record.gid, record.number);
+    if (fts_validgid(item_fts_options(), record.gid) && !record.text.empty())
+        missed.push_back({record.gid, record.number});
 }
 
 // So that the next start can go on from there. What was queued since is then queued again, which does no harm.
@@ -71,6 +78,16 @@ void item_fts_do(int gid, int n) {
     const std::optional<idx_item> item = idx_read_item_no_cache(gid, n);
     if (const std::optional<std::string> text = item ? item_get_item(gid, *item) : std::nullopt)
         add_to_queue({gid, n, *text});
+}
+
+void queue_missed_items() {
+    for (int done = 0; done < items_per_step && !missed.empty(); done++) {
+        const item_place item = missed.back();
+        missed.pop_back();
+        const size_t others = missed.size();
+        item_fts_do(item.gid, item.number);
+        if (missed.size() > others) return;  // the disk is still full
+    }
 }
 
 }  // namespace
@@ -116,6 +133,7 @@ void item_fts_resume() {
 }
 
 void item_fts_hand_over() {
+    if (is_enabled()) queue_missed_items();
     if (is_enabled() || queue.file) fts_add_queue_do(item_fts_options(), queue);
 }
 

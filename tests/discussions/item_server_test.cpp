@@ -127,6 +127,15 @@ TEST(SearchServer, AnIndexerThatEndsIsStartedAgainAndAnInterruptedReindexGoesOn)
     EXPECT_TRUE(eventually([&] { return !process_alive(indexer); }));
 }
 
+TEST(SearchServer, FindsAnArticleThatCouldNotBeQueuedAtFirst) {
+    search_site site;
+    ASSERT_TRUE(site.start() && site.ann.join());
+    std::filesystem::create_directory(site.server.path("fts/add.tmp"));  // refuses a record, as a full disk does
+    EXPECT_HAS(site.reader().post(article("Quagmire")), "240");
+    std::filesystem::remove(site.server.path("fts/add.tmp"));
+    EXPECT_TRUE(eventually([&] { return site.rows(site.ann, "quagmire") == 1; }));
+}
+
 TEST(SearchServer, SaysSoWhenItIsOffOrTheIndexerIsMissing) {
     search_site site;
     std::filesystem::remove(site.server.path("parlevofts"));
