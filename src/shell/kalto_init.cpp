@@ -32,11 +32,11 @@
 #include "core/vars.h"
 #include "discussions/expire.h"
 #include "discussions/fts_writer.h"
-#include "discussions/item_fts.h"
-#include "discussions/member_notice.h"
 #include "discussions/group.h"
 #include "discussions/group_texts.h"
 #include "discussions/item_delete.h"
+#include "discussions/item_fts.h"
+#include "discussions/member_notice.h"
 #include "discussions/sub.h"
 #include "federation/hosts_rebuild.h"
 #include "federation/link_groups.h"
@@ -161,6 +161,10 @@ bool follow_host_id_change() {
     const bool first_start = old_hid == 0;
     if (!first_start) {
         wmsg("Host-id has changed since last run. Was %d, but is now %d\n", old_hid, new_hid);
+        if (lib_exists(file_root("hosts.dat")))
+            wmsg("The servers that are joined to this one know its users and groups by the old host-id, and so have "
+                 "lost them. Set hid to %d again to bring them back\n",
+                 old_hid);
         pmsg("Changing of host-id in all data files beginning...\n");
         user_prefs_init_defaults();
         const auto change_stores = [=](int uid) {
@@ -229,7 +233,8 @@ void start_modules(bool last_stop_was_clean) {
 // The lock does not pass to a child, so it is free for a moment.
 bool detach_from_console() {
     if (users_num_total() == 0)
-        install_log_complete_setup_msg(kalto_domain(), kalto_path(), kalto_port(), kalto_ssl_port(), ini_first_user_admin());
+        install_log_complete_setup_msg(kalto_domain(), kalto_path(), kalto_port(), kalto_ssl_port(),
+                                       ini_first_user_admin());
     printf("Detaching now... (see \"%s/log/error.log\" for any problems)\n", kalto_path().c_str());
     printf("Use \"parlevosvr -stop\" to stop it\n");
     lib_free_process_lock();
