@@ -25,6 +25,7 @@
 #include "users/loggedin_news.h"
 #include "users/popauth.h"
 #include "users/user_create.h"
+#include "users/user_login.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "web/chains.h"
@@ -270,7 +271,8 @@ void cmd_main_frame(chan& c) {
     const bool hide_menu = form_def("hide_menu_and_friends");
     tpl_set_on("hide_menu_and_friends", hide_menu);
     tpl_set_on("show_main2", !hide_menu && (prefers("show_menu") || prefers("show_friends_frame")));
-    if (const Uinf* user = cmd_cur_inf(); user && !uinfo_is_guest(user)) tpl_set("login_name", uinfo_user(user));
+    if (const Uinf* user = cmd_cur_inf(); user && !uinfo_is_guest(user))
+        tpl_set("login_name", user_name_to_type(*user));
     tpl_set_on("is_remembered", cmd_is_remembered(c));
     tpl_set_on("pref_try_reconnect", cur.user.local && prefers("try_reconnect"));
     tpl_set_on("page_no_cache", query_num() == 0);

@@ -146,6 +146,12 @@ Uinf* user_find_login(std::string_view typed) {
     return names_one_account(typed) ? uinfo_find_name(host_id(), user_login_name(typed)) : nullptr;
 }
 
+std::string user_name_to_type(const Uinf& user) {
+    const std::string typed = ext_auth_translate_name(uinfo_user(user), true);
+    const Uinf* found = user_checked_elsewhere(user) ? user_find_login(typed) : nullptr;
+    return found && found->uid == user.uid ? typed : uinfo_user(user);
+}
+
 void user_login(std::string_view name, std::string_view password, chan& c, const login_handler& handler) {
     if (const auto full = server_full()) return handler(*full);
     if (asks_for_guest(name)) return handler(user_guest_login(name, password, c));

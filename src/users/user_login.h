@@ -17,6 +17,8 @@ bool user_checked_elsewhere(maybe_user user);
 // The name of the account that belongs to a typed name: in lower case and, where passwords are checked elsewhere,
 // translated as a name that comes from there.
 std::string user_login_name(std::string_view typed);
+// The way back: the name that he may type, also where another server is asked with just that.
+std::string user_name_to_type(const Uinf& user);
 // The user of this server who logs in with that name; null when nobody does. For every name that a person, a file or
 // a setting gives: uinfo_find_name knows only the names of accounts.
 Uinf* user_find_login(std::string_view typed);

@@ -162,6 +162,7 @@ TEST_F(ExternalProgram, ALoginNameMeansTheAccountThatItEnters) {
     boss.password = ann.password = "pondfox";
     ASSERT_TRUE(boss.login() && ann.login());
     EXPECT_EQ(boss.uid, 1);
+    EXPECT_TRUE(contains(boss.get("cmd=cmd_main_frame").body, "name=\"user\" value=\"boss@x.example\""));
     EXPECT_TRUE(contains(ann.send("cmd_friends").body, "The Boss"));
     ann.send("u_send_message", {{"to", "boss@X.example"}, {"message", "Good morning"}});
     EXPECT_TRUE(contains(boss.get("cmd=read_old_messages").body, "Good morning"));
