@@ -1,5 +1,6 @@
 #include "core/chan_loop.h"
 
+#include <algorithm>
 #include <deque>
 #include <utility>
 
@@ -13,11 +14,11 @@
 namespace {
 
 constexpr int share_ms = 1;
-constexpr int turns_ms = 5;
+constexpr int stage_ms = 5;
 
 std::vector<int> due_ids;
 std::deque<int> greetings, backlogs;  // the ids of those who wait for their turn
-int64_t share_end_ms = 0;
+int64_t share_end_ms = 0, stage_end_ms = 0;
 
 bool wants_write(const chan& c) {
     if (c.connecting) return true;
@@ -43,12 +44,17 @@ bool tcp_chan_connected(chan& c) {
     return connected;
 }
 
+// Once it is over, nobody's share lasts longer than one request.
+void begin_stage() {
+    stage_end_ms = lib_milli_time() + stage_ms;
+}
+
 void run_callback(chan& c, bool is_read) {
     chan_callback callback = is_read ? c.on_read : c.on_write;
     if (!callback) return;
     dmsg("%s on chan %d\n", is_read ? "read" : "write", c.id);
     kalto_time_cmd_start(is_read, c.id);
-    share_end_ms = lib_milli_time() + share_ms;
+    share_end_ms = std::min(lib_milli_time() + share_ms, stage_end_ms);
     callback(c);
     kalto_time_cmd_end();
 }
@@ -102,8 +108,8 @@ void serve_due() {
 }
 
 void serve_turns(std::deque<int>& line, void (*serve_one)(chan&)) {
-    const int64_t end_ms = lib_milli_time() + turns_ms;
-    for (size_t left = line.size(); left > 0 && lib_milli_time() < end_ms; left--) {
+    begin_stage();
+    for (size_t left = line.size(); left > 0 && lib_milli_time() < stage_end_ms; left--) {
         chan* c = chan_find(line.front());
         line.pop_front();
         if (!c) continue;
@@ -130,6 +136,7 @@ bool tcp_waitchans(int wait_ms) {
 
     kalto_timing_start(false);
     time_t now = time_now();
+    begin_stage();
     for (const fd_event& event : events) serve_ready(event, now);
     serve_due();
     serve_turns(greetings, serve_greeting);

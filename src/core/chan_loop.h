@@ -6,7 +6,8 @@
 //
 // Whoever sends much at once must not hold up the others. So a callback that serves what its input holds stops when its
 // share of the pass is over, and the channel goes on in turn with all that do the same, for a few milliseconds in each
-// pass. Those who greet us over SSL take turns too, since an answer to them costs a millisecond.
+// pass. When many are ready at once, the shares end early: all but the first few get one request served each. Those who
+// greet us over SSL take turns too, since an answer to them costs a millisecond.
 #pragma once
 
 #include "core/chan.h"
