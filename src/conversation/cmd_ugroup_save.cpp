@@ -142,8 +142,11 @@ std::string check_edit(const ugroup_edit& edit) {
     if (name.empty()) return lang_get("Must specify a name");
     // A line end would write a line of the namer's choice into every member's own list.
     const bool has_control = std::ranges::any_of(name, [](unsigned char c) { return c < ' ' || c == 0x7f; });
-    if (name.size() < 2 || has_control || name.find_first_of(not_in_names) != name.npos)
-        return lang_stringf("Invalid name. It must not contain any of \"%s\"", not_in_names);
+    if (name.size() < 2 || has_control || name.find_first_of(not_in_names) != name.npos) {
+        if (cur.is_zelvik_client) return lang_stringf("Invalid name. It must not contain any of \"%s\"", not_in_names);
+        if (name.size() < 2) return lang_get("A name needs at least two letters.");
+        return lang_get("A name cannot hold quotation marks, commas, semicolons, backslashes, < or >.");
+    }
     return too_many_members(edit.list);
 }
 

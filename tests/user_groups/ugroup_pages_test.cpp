@@ -56,6 +56,7 @@ TEST_F(UserGroups, RefuseABadSaveAndStoreNothing) {
         {"Fine", {{"change_creator", "4"}}, "New owner must be an existing member"},
     };
     for (const auto& [name, more, refusal] : cases) EXPECT_HAS(save(ann, 0, name, {"2:011000000"}, more), refusal);
+    EXPECT_HAS(dan.send("cmd_ugroup_save", {{"ugid", "0"}, {"ugroup_name", "a,b"}}).body, "commas, semicolons");
     EXPECT_FALSE(server.exists("ugroups.dat") || server.exists("ugroups"));
 }
 
