@@ -72,7 +72,7 @@ function RefreshArticles() {
     const askedAt = (menuAskedAt = Date.now());
     const fresh = await fetchPage(given.menu).catch(() => null);  // the poll reports a lost connection
     if (!fresh || askedAt !== menuAskedAt) return;
-    for (const region of all("#places, #open-talks, #friends, #myself, .me:not([open]) .sheet")) renew(region, fresh);
+    for (const region of all("#site, #places, #open-talks, #friends, #myself, .me:not([open]) .sheet")) renew(region, fresh);
     given.sound = fresh.body.dataset.sound ?? "";
     showPlace();
   }

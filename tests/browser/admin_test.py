@@ -184,7 +184,12 @@ class Administrator(BrowserTest):
     def test_the_server_is_watched_and_looked_after(self):
         ann = self.user("ann", "Änn")
         open_administration(ann)
+        ann.fill({"Name of the site": "Harbour Chat"})
+        ann.click("Save")
+        ann.see("Changes Saved")
         open_section(ann, "Logs")
+        if not ann.on_phone:
+            ann.menu.see("Harbour Chat")
         ann.fill({"log_name": "users.log"})
         ann.see("users.log]")
         ann.fill({"Only lines with": "ANN"})
