@@ -19,6 +19,12 @@ std::string cmd_admin_ip_wrong(const std::string& address) {
                       address.c_str(), ini_file().c_str(), address.c_str());
 }
 
+std::string address_past_proxy() {
+    const int ssl_port = ini_get_int(setting::ssl_port);
+    return str_format("%s://%s:%d/", ssl_port > 0 ? "https" : "http", ini_get(setting::domain).c_str(),
+                      ssl_port > 0 ? ssl_port : ini_get_int(setting::port));
+}
+
 }  // namespace
 
 bool cmd_root_check() {
@@ -35,7 +41,7 @@ void cmd_refuse_admin_address(chan& c) {
     if (cur.is_zelvik_client) return cmd_ok(false, cmd_admin_ip_wrong(address));
     const std::string admitted = ini_get(setting::admin_from);
     tpl_set("address", address);
-    tpl_set_on("is_own_machine", address.starts_with("127."));
+    tpl_set_if("past_proxy_ref", address.starts_with("127."), address_past_proxy());
     tpl_set("admin_from_line", "admin_from " + (admitted.empty() ? address : admitted + "," + address));
     tpl_set("settings_file", cur.user.isroot2 ? ini_file() : std::string(lib_file_name(ini_file())));
     tpl_set("reload_command", (cur.user.isroot2 ? get_exe_path() : "") + "parlevosvr -reload");
