@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -181,12 +182,13 @@ void note_slow_death() {
     told_to_die = 0;
 }
 
-enum class finding { server_is_there, server_is_gone, another_server };
+enum class finding { server_is_there, server_is_gone, another_server, installation_is_gone };
 
 finding watch_once() {
     if (take_marker(reload_marker)) reload_params();
     const pid_t pid = server_pid();
     if (pid <= 0) {
+        if (access(parameter_file.c_str(), F_OK) != 0 && errno == ENOENT) return finding::installation_is_gone;
         watch_log("Nothing to check\n");
         return finding::server_is_there;
     }
@@ -229,6 +231,7 @@ int main(int argc, char** argv) {
     finding found;
     while ((found = watch_once()) == finding::server_is_there) sleep(pass_interval_s);
 
+    if (found == finding::installation_is_gone) return 0;
     if (found == finding::another_server) {
         watch_log("Ending now since another server runs, with a watchdog of its own\n");
         return 0;

@@ -114,6 +114,15 @@ TEST_F(Watchdog, SparesAServerThatRecoversOrHasNoHeartbeatButObeysTheDieMarker) 
     EXPECT_FALSE(file_exists(dir / "die"));
 }
 
+TEST_F(Watchdog, EndsWithItsInstallation) {
+    start();
+    std::filesystem::remove(dir / "pid");
+    ASSERT_TRUE(logs("Nothing to check"));
+    std::filesystem::remove(dir / "params");
+    EXPECT_EQ(watchdog->wait(), 0);
+    EXPECT_FALSE(restarted());
+}
+
 TEST_F(Watchdog, EndsAtOnceWithoutItsParameters) {
     const std::string program = program_path("parlevowatch");
     const run_result usage = run({program, "one"});
