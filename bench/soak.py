@@ -41,6 +41,7 @@ GROUP, ROOM = 1, 2
 numbers, done, failed = itertools.count(), collections.defaultdict(list), collections.Counter()
 over = threading.Event()
 socket.setdefaulttimeout(30)
+os.environ.setdefault("ASAN_OPTIONS", "quarantine_size_mb=32")  # what it keeps of freed memory looks like growth
 
 
 class Client:
@@ -192,7 +193,7 @@ def kill(server):
 def grows(readings):
     """Whether the second half of a life has needed clearly more than the first."""
     _, (mb, files), _, (last_mb, last_files) = readings
-    return last_mb > mb * 1.5 + 20 or last_files > files + 50
+    return last_mb > mb * 1.5 + 20 or last_files > max(files + 50, 200)  # 60 files of each kind stay open
 
 
 def kill_at_random(until):
