@@ -45,14 +45,14 @@ os.environ.setdefault("ASAN_OPTIONS", "quarantine_size_mb=32")  # what it keeps 
 
 
 class Client:
-    """The desktop client."""
+    """The desktop client of a new user, logged in."""
 
     def __init__(self, server, name):
-        self.server, self.name, self.token = server, name, ""
+        server.sign_up(name)
+        self.server, self.token = server, ""
+        self.token = re.search(r"^tok (\S+)", self.send("", r_login=1, user=name, **{"pass": PASSWORD}), re.M)[1]
 
     def request(self, command, **fields):
-        if command and not self.token:
-            self.token = re.search(r"^tok (\S+)", self.send("", r_login=1, user=self.name, **{"pass": PASSWORD}), re.M)[1]
         return urllib.parse.urlencode(fields | {"cmd": command, "tok": self.token, "v1": "2.9e"}).encode()
 
     def send(self, command, **fields):
@@ -151,7 +151,7 @@ def keep_doing(name, act):
                 if answered := act(mark):
                     done[name] += answered if isinstance(answered, list) else [mark]
                     continue
-            except (OSError, TypeError, smtplib.SMTPException, urllib.request.http.client.HTTPException):
+            except (OSError, smtplib.SMTPException, urllib.request.http.client.HTTPException):
                 pass
             failed[name] += 1
     thread = threading.Thread(target=loop, name=name)
@@ -228,10 +228,8 @@ try:
     slave.start()
     eventually(lambda: listens(smtp_port) and listens(nntp_port), "No mail or news")
     ann, bea = User(master, "ann"), User(master, "bea")
-    clients = [Client(*each) for each in ((master, "cid"), (master, "dan"), (master, "eve"), (master, "gil"), (slave, "far"))]
-    cid, dan, eve, gil, far = clients
-    for each in clients:
-        each.server.sign_up(each.name)
+    cid, dan, eve, gil = (Client(master, name) for name in ("cid", "dan", "eve", "gil"))
+    far = Client(slave, "far")
     ann.send("r_newgroup", title="Soak", usenet="local.soak", isnntp="on", defaultpost="on", isworld="on", days=10)
     ann.send("r_newchat", title="Lounge", defaultpost="on", ispersistent="on")
     to_dan = {"to_hid": 1, "to_uid": 4, "to_group": 0, "to_display": "Dan"}
