@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <spawn.h>
 #include <sys/ioctl.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -123,7 +124,7 @@ spawned::~spawned() {
     for (int* end : {&to_child, &from_child, &from_child_err}) close_end(*end);
 }
 
-spawned lib_spawn(std::string_view command, const std::vector<std::string>& environment) {
+spawned lib_spawn(std::string_view command, const std::vector<std::string>& environment, bool dies_with_us) {
     std::vector<std::string> words = lib_spawn_word_split_with_phrases(command, spawn_max_words, true);
     if (words.empty()) return not_started(0, "Invalid process command [" + std::string(command) + "]\n");
 
@@ -141,6 +142,7 @@ spawned lib_spawn(std::string_view command, const std::vector<std::string>& envi
         dup2(input.reading(), STDIN_FILENO);
         dup2(output.writing(), STDOUT_FILENO);
         dup2(errors.writing(), STDERR_FILENO);
+        if (dies_with_us) prctl(PR_SET_PDEATHSIG, SIGKILL);
         execve(arguments[0], arguments.data(), variables.data());
         dprintf(STDOUT_FILENO, "lib_spawn: Error on exec %.*s %s", static_cast<int>(command.size()), command.data(),
                 strerror(errno));

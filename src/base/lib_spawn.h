@@ -32,7 +32,9 @@ struct spawned {
 };
 
 // A program that cannot be executed still gives a child: its only output is the reason.
-spawned lib_spawn(std::string_view command, const std::vector<std::string>& environment);  // "NAME=value" each
+// With dies_with_us it is killed when this process ends, even by a kill: so not before the server has detached.
+spawned lib_spawn(std::string_view command, const std::vector<std::string>& environment,  // "NAME=value" each
+                  bool dies_with_us = false);
 spawned lib_spawn_noenv(std::string_view command);
 // Without pipes or environment: it reads and writes /dev/null. Here a program that cannot be executed is a failure.
 spawned lib_spawn_unheard(const std::vector<std::string>& words);  // words[0] is its path

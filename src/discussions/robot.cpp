@@ -20,7 +20,7 @@ int restarts = 0;
 bool start_due = false;
 
 void robot_start() {
-    process = lib_spawn_noenv(command);
+    process = lib_spawn(command, {}, true);
     pmsg("robot_start(%s)=%d\n", command.c_str(), process.pid);
     if (!process) emsg("Could not spawn [%s] %.500s\n", command.c_str(), process.error.c_str());
 }

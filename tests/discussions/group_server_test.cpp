@@ -166,6 +166,14 @@ TEST(ExternalProcess, FollowsItsSettingAndEndsWithADetachedServer) {
     EXPECT_TRUE(!process_alive(first) && process_alive(second));
     server.tool({"-stop"});
     EXPECT_TRUE(eventually([&] { return !process_alive(second); }));
+
+    server.set(setting("third"));
+    ASSERT_EQ(server.tool({}).status, 0);
+    const pid_t third = pid_of("third");
+    const pid_t detached = server.pid_on_file();
+    ASSERT_GT(detached, 0);
+    kill(detached, SIGKILL);
+    EXPECT_TRUE(eventually([&] { return !process_alive(third); }));
 }
 
 }  // namespace
