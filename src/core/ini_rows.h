@@ -37,7 +37,7 @@ constexpr ini_row all[] = {
     {NAMED(manager_instant_message_to), text, "", "ann",
      "The user who gets those alerts as instant messages. Empty means the first account, the word no means nobody."},
     {NAMED(program_name), text, "Parlevo", "Example Chat",
-     "The name that users see on pages, in mail and in the desktop client. They leave out \\ / : * ? \" < > | . and &. Unless the setting program says otherwise, the URL path follows it."},
+     "The name that users see on pages, in mail and in the desktop client. Dots, colons, quotation marks and other signs that a file name or an address minds are left out. Unless the setting program says otherwise, the URL path follows it."},
     {NAMED(languages), text, "English,Español(Spanish),Deutsch(German)", "English,Deutsch(German)",
      "The languages on offer, at most 15, separated by commas; the first is the default. Each is the name of a file in lang/, without .txt."},
 
