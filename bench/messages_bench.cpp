@@ -1,7 +1,8 @@
 // The message store: deliveries per second beside SQLite's inserts of the same rows, and what listing, reading and
 // sending cost in a small mailbox and in a large one. Deliveries pass every check and write the default logs of a
 // detached server, and the time includes saving the summaries.
-// Aims: twice SQLite's rate, and at most 1.5 times the cost in the large mailbox. mailbox_bench has the pages.
+// Aims: twice SQLite's rate for one user and for 20, its rate for 1,000 in turn, and at most 1.5 times the cost in the
+// large mailbox. mailbox_bench has the pages.
 #include <cstdio>
 #include <functional>
 
