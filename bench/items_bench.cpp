@@ -1,8 +1,8 @@
 // The item store: posts per second beside SQLite's inserts of the same rows, and what listing, reading and posting cost
 // in a small group and in a large one. Posts pass every check, are queued for the search index, and write the default
 // logs of a detached server.
-// Aims: 1.2 of SQLite's rate into one group and its rate into 50 in turn; at most 1.5 times the cost in the large group,
-// any article's with none of its files open.
+// Aims: 1.2 of SQLite's rate into one group and its rate into 50 in turn; at most 1.5 times the cost in the large
+// group, any article's with none of its files open.
 #include <unistd.h>
 
 #include "base/lib_misc.h"

@@ -1,7 +1,7 @@
 // Our news server beside INN, with one reader; our mail server beside Postfix, under smtp-source; and the pull from
-// INN. Aims: twice their rates, 1.5 times INN's for reading articles; and a pull far above the 22 articles a second that
-// delayed acknowledgements would allow. Postfix waits for the disk before it answers 250, and we do not. It needs root,
-// for the peers (mail_news_peers.py).
+// INN. Aims: twice their rates, 1.5 times INN's for reading articles; and a pull far above the 22 articles a second
+// that delayed acknowledgements would allow. Postfix waits for the disk before it answers 250, and we do not. It needs
+// root, for the peers (mail_news_peers.py).
 #include <unistd.h>
 
 #include <csignal>

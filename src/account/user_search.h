@@ -45,8 +45,8 @@ turn_work user_search_local(user_search search, std::function<void(const user_se
 // the request is parked, and its variables are gone when `done` is called. `done` gets null when the time is over.
 void user_search_run(chan& c, user_search search, const std::function<void(const user_search*)>& done);
 
-// For a name that somebody has typed, and that is nobody's user name. Nobody is found where the search takes longer than
-// the others can wait for.
+// For a name that somebody has typed, and that is nobody's user name. Nobody is found where the search takes longer
+// than the others can wait for.
 std::optional<found_user> user_displayed_as(std::string_view name);  // the only one whom the current user may find so
 std::string user_name_advice(std::string_view name);                 // whom it may mean, or how to search
 

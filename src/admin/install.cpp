@@ -174,8 +174,9 @@ std::string ask_dest() {
     for (;;) {
         const std::string answer = prompt(
             likely, "Installation path (press enter to accept default)",
-            str_format("All %s server files will be installed to this directory, and it will be created if necessary.\n",
-                       product()));
+            str_format(
+                "All %s server files will be installed to this directory, and it will be created if necessary.\n",
+                product()));
         const std::string dest = whole_path(equal_nocase(answer, "y") || equal_nocase(answer, "yes") ? likely : answer);
         if (can_be_written(dest) || feof(stdin)) return dest;
         printf("You may not write to [%s]. Choose another directory\n", dest.c_str());
@@ -274,7 +275,8 @@ bool install_new(const std::optional<std::string>& directory) {
     imsg("If it does not work, see %s/log/error.log for any problems\n", run.dest.c_str());
     keep_log(run, "install.log");
     install_log_complete_setup_msg(run.domain, run.dest, str_to_int(ini_get_default(setting::port)),
-                                   str_to_int(ini_get_default(setting::ssl_port)), !install_mail_server_checks_logins());
+                                   str_to_int(ini_get_default(setting::ssl_port)),
+                                   !install_mail_server_checks_logins());
     return install_unix_start_now(run.dest);
 }
 
@@ -349,12 +351,14 @@ bool install_upgrade(std::optional<bool> replace) {
     install_run run{*dest};
     const bool is_new = lib_exists(run.in(unfinished_installation));
     if (!*replace && (is_new || lib_exists(run.in(unfinished_pages)))) {
-        pmsg("The last run did not come to its end, so the pages are installed again. Yours are in the directory old\n");
+        pmsg(
+            "The last run did not come to its end, so the pages are installed again. Yours are in the directory old\n");
         replace = true;
     }
     if (*replace) {
         file_create(run.in(unfinished_pages));
-        if (!run.check(lib_exists(run.in(unfinished_pages)), "writing to " + run.dest)) return report_failures(run, "upgrade");
+        if (!run.check(lib_exists(run.in(unfinished_pages)), "writing to " + run.dest))
+            return report_failures(run, "upgrade");
     }
     install_upgrade_steps(run, *replace, is_new);
     if (!run.failed.empty()) {

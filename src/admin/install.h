@@ -1,5 +1,6 @@
 // install.h: installing, upgrading and removing a server from the console: the dialogues, and the order of their steps.
-// Each is the whole work of a process. False: it was refused or is incomplete, and has said so. To cancel is no failure.
+// Each is the whole work of a process. False: it was refused or is incomplete, and has said so. To cancel is no
+// failure.
 #pragma once
 
 #include <optional>

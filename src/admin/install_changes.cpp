@@ -51,7 +51,8 @@ struct file_changes {
     std::string details;
 
     void list(const char* word, lines all, size_t from, size_t many) {
-        for (size_t n = from; n < from + many; n++) str_appendf(details, "%s %d:%s\n", word, int(n + 1), all[n].c_str());
+        for (size_t n = from; n < from + many; n++)
+            str_appendf(details, "%s %d:%s\n", word, int(n + 1), all[n].c_str());
     }
 };
 
@@ -87,7 +88,8 @@ using paths_by_name = std::map<std::string, std::string>;
 paths_by_name files_of(const std::string& pattern) {
     paths_by_name files;
     for (const std::string& path : wild_find(pattern).names)
-        if (!lib_is_dir(path) && !str_contains(lib_file_name(path), "changes.txt")) files.emplace(lib_file_name(path), path);
+        if (!lib_is_dir(path) && !str_contains(lib_file_name(path), "changes.txt"))
+            files.emplace(lib_file_name(path), path);
     return files;
 }
 
@@ -133,13 +135,14 @@ bool check_dir_changes(const std::string& old_side, const std::string& new_side,
 
     const std::string total = str_format("Total: %d changes over %d files\n", report.changes, report.files);
     imsg("%s", total.c_str());
-    std::string text = str_format("Changes between %s and %s\nGenerated at %s by %s\n\nSummary Of Changes:\n\n",
-                                  old_pattern.c_str(), new_pattern.c_str(), get_time(time_now()).c_str(),
-                                  kalto_server_info().c_str());
+    std::string text =
+        str_format("Changes between %s and %s\nGenerated at %s by %s\n\nSummary Of Changes:\n\n", old_pattern.c_str(),
+                   new_pattern.c_str(), get_time(time_now()).c_str(), kalto_server_info().c_str());
     text += report.summary + total + report.unchanged + "\nEnd Of Summary Of Changes\n\n\n";
     if (!report.details.empty())
         text += "The following contains a list of individual changes.\n"
-                "Each line begins with the line number within the file.\n\n\n" + report.details;
+                "Each line begins with the line number within the file.\n\n\n" +
+                report.details;
     if (!file_replace(report_path, text)) {
         emsg("Can't write to [%s]\n", report_path.c_str());
         return false;

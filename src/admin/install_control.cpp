@@ -241,6 +241,6 @@ void install_log_complete_setup_msg(const std::string& host, const std::string& 
         "If it does not work, see %s/log/error.log for any problems\n"
         "Common questions are answered in %s/misc.txt\n",
         rule, kalto_program_name().c_str(), host.c_str(), port, host.c_str(), ssl_port, rule,
-        first_is_administrator ? "The first account that is created becomes the administrator.\n" : "", directory.c_str(),
-        directory.c_str());
+        first_is_administrator ? "The first account that is created becomes the administrator.\n" : "",
+        directory.c_str(), directory.c_str());
 }

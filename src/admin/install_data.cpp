@@ -105,7 +105,8 @@ void install_client_files(install_run& run) {
     for (int n = 0; n <= last_client_icon; n++) icon_upgrade(run, n);
     if (const std::string schemes = "ColorSchemes.default"; lib_exists(schemes)) {
         const std::string original = "client/ColorSchemes.original";
-        do_copy(run, schemes, "client", replaced_if(lib_file_size(run.in(original)) == lib_file_size(run.in("client/" + schemes))));
+        do_copy(run, schemes, "client",
+                replaced_if(lib_file_size(run.in(original)) == lib_file_size(run.in("client/" + schemes))));
         do_copy2(run, schemes, original, replaced);
     }
     do_xcopy2(run, "./Parlevo.ini", "client", false, replaced);
@@ -141,7 +142,8 @@ void install_images(install_run& run, bool replace) {
     pmsg("Installing Images...\n");
     if (!replace) run.check(unpile3("img.dat", run.in("img/"), false), "unpacking the new images");
     if (const std::string directory = live_or_original("img", replace); install_set(run, "img.dat", directory, true)) {
-        for (const char* for_client : {"rating*.gif", "tick.gif", "cross.gif", "encrypted.gif", "signature.gif", "watch.gif", "ignore.gif"})
+        for (const char* for_client :
+             {"rating*.gif", "tick.gif", "cross.gif", "encrypted.gif", "signature.gif", "watch.gif", "ignore.gif"})
             do_xcopy2(run, run.in(directory + "/" + for_client), "client", true, replaced_if(replace));
         install_set(run, "img_uppercase.dat", "img/UPPERCASE", true);
     }

@@ -41,7 +41,8 @@ bool copy_whole(const std::string& source, const std::string& path, std::optiona
 // Nothing when we are not root, or it is root's own.
 std::optional<struct stat> other_owner(const install_run& run) {
     struct stat status;
-    if (geteuid() != 0 || (stat(run.in("users.dat").c_str(), &status) != 0 && stat(run.dest.c_str(), &status) != 0)) return {};
+    if (geteuid() != 0 || (stat(run.in("users.dat").c_str(), &status) != 0 && stat(run.dest.c_str(), &status) != 0))
+        return {};
     return status.st_uid == 0 ? std::nullopt : std::optional(status);
 }
 
@@ -88,7 +89,8 @@ bool install_same_file(const std::string& a, const std::string& b) {
            one.st_ino == other.st_ino;
 }
 
-void do_copy2(install_run& run, const std::string& source, const std::string& name, existing old, std::optional<mode_t> mode) {
+void do_copy2(install_run& run, const std::string& source, const std::string& name, existing old,
+              std::optional<mode_t> mode) {
     const std::string path = run.in(name);
     if ((old == existing::kept && lib_exists(path)) || install_same_file(source, path)) {
         imsg("Not copying [%s] to [%s] since [%s] already exists\n", source.c_str(), path.c_str(), path.c_str());
@@ -104,7 +106,8 @@ void do_copy(install_run& run, const std::string& source, const std::string& dir
     do_copy2(run, source, directory + "/" + std::string(lib_file_name(source)), old);
 }
 
-void do_xcopy2(install_run& run, const std::string& pattern, const std::string& directory, bool report_missing, existing old) {
+void do_xcopy2(install_run& run, const std::string& pattern, const std::string& directory, bool report_missing,
+               existing old) {
     imsg("do_xcopy(%s,%s,%d\n", pattern.c_str(), directory.c_str(), report_missing);
     const std::vector<std::string> sources = wild_find(pattern).names;
     if (report_missing && !run.check(!sources.empty(), "finding " + pattern))
@@ -150,6 +153,8 @@ bool install_backup_dir(install_run& run, const std::string& name) {
 }
 
 void install_log_changes(install_run& run, const std::string& set) {
-    const std::string before = run.in(backup_name(run.last_backup_num, set + "/Original")), report = set + "/changes.txt";
-    if (lib_is_dir(before)) run.check(check_dir_changes(before, run.in(set + "/Original"), run.in(report)), "writing " + report);
+    const std::string before = run.in(backup_name(run.last_backup_num, set + "/Original")),
+                      report = set + "/changes.txt";
+    if (lib_is_dir(before))
+        run.check(check_dir_changes(before, run.in(set + "/Original"), run.in(report)), "writing " + report);
 }

@@ -11,8 +11,8 @@
 #include <vector>
 
 struct install_run {
-    std::string dest;    // the installation, absolute and without a final "/"
-    std::string domain = {};  // of a new one, as the next
+    std::string dest;             // the installation, absolute and without a final "/"
+    std::string domain = {};      // of a new one, as the next
     std::string admin_from = {};  // empty: the setting's default
     int last_backup_num = -1;
     std::vector<std::string> failed = {};

@@ -55,7 +55,8 @@ void install_lang(install_run& run) {
     for (const std::string& live : edited) {
         const std::string name(lib_file_name(live));
         const bool has_own = lang_is_mod(name) && lib_exists(originals + name);
-        run.check(lang_upgrade(originals + (has_own ? name : "English.txt"), live, false), "adding the new phrases to lang/" + name);
+        run.check(lang_upgrade(originals + (has_own ? name : "English.txt"), live, false),
+                  "adding the new phrases to lang/" + name);
     }
     install_lang_to(run, "lang", false, existing::kept);
 }

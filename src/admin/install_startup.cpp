@@ -73,16 +73,19 @@ std::string link_path(const run_level_link& link) {
 
 std::string init_script(const std::string& dest) {
     const std::string name = kalto_program_name();
-    return str_format("#!/bin/sh\n#\n# Startup / shutdown script for %s server\n#\n#\n# Start or stop ?\ncase \"$1\" in\n"
-                      "\tstart)\n\t\t# start servers\n\t\techo -n \"Starting %s server: \"\n\t\techo\n\t\t%s\n\t\t;;\n"
-                      "\tstop)\n\t\t# stop servers\n\t\techo -n \"Stoping %s server: \"\n\t\techo\n\t\t%s\n\t\t;;\n"
-                      "\t*)\n\t\techo -n \"Usage: parlevosvr.init {start|stop}\"\n\t\techo\n\t\texit 1\nesac\n\nexit 0\n",
-                      name.c_str(), name.c_str(), script_line(dest, "start").c_str(), name.c_str(), script_line(dest, "stop").c_str());
+    return str_format(
+        "#!/bin/sh\n#\n# Startup / shutdown script for %s server\n#\n#\n# Start or stop ?\ncase \"$1\" in\n"
+        "\tstart)\n\t\t# start servers\n\t\techo -n \"Starting %s server: \"\n\t\techo\n\t\t%s\n\t\t;;\n"
+        "\tstop)\n\t\t# stop servers\n\t\techo -n \"Stoping %s server: \"\n\t\techo\n\t\t%s\n\t\t;;\n"
+        "\t*)\n\t\techo -n \"Usage: parlevosvr.init {start|stop}\"\n\t\techo\n\t\texit 1\nesac\n\nexit 0\n",
+        name.c_str(), name.c_str(), script_line(dest, "start").c_str(), name.c_str(),
+        script_line(dest, "stop").c_str());
 }
 
 bool init_entry_add(const std::string& dest) {
     const std::string script = init_script_path();
-    if (access((init_base() + "/init.d").c_str(), W_OK) != 0 || !file_replace(script, init_script(dest), {.mode = 0755}))
+    if (access((init_base() + "/init.d").c_str(), W_OK) != 0 ||
+        !file_replace(script, init_script(dest), {.mode = 0755}))
         return false;
     for (const run_level_link& link : run_level_links) {
         if (link.for_systemd && !systemd_is_there()) continue;
@@ -93,7 +96,8 @@ bool init_entry_add(const std::string& dest) {
 
 bool init_entry_remove(const std::string& dest) {
     const std::string script = init_script_path();
-    if (!str_contains(lib_file_read(script).value_or(""), "\t" + script_line(dest, "start") + "\n") || !mem_remove(script))
+    if (!str_contains(lib_file_read(script).value_or(""), "\t" + script_line(dest, "start") + "\n") ||
+        !mem_remove(script))
         return false;
     for (const run_level_link& link : run_level_links) unlink(link_path(link).c_str());
     return true;
@@ -152,8 +156,10 @@ void install_create_cmd_files(install_run& run) {
     const std::string program = shell_word(run.in("parlevosvr"));
     for (const char* word : {"start", "stop", "restart", "reload", "uninstall"}) {
         const std::string path = install_script_name(run.dest, word);
-        const std::string lines = equal(word, "start") ? "ulimit -c 20000\nulimit -n 1024\n" + program : program + " -" + word;
-        if (!lib_exists(path)) run.check(file_replace(path, "#!/bin/sh\n" + lines + "\n", {.mode = 0700}), "writing " + path);
+        const std::string lines =
+            equal(word, "start") ? "ulimit -c 20000\nulimit -n 1024\n" + program : program + " -" + word;
+        if (!lib_exists(path))
+            run.check(file_replace(path, "#!/bin/sh\n" + lines + "\n", {.mode = 0700}), "writing " + path);
     }
 }
 
@@ -171,13 +177,15 @@ void install_create_htm_files(install_run& run) {
         "<br>\nTo perform server administration, you can either<br>\n<ul>",
         "<li>Go to " + link(url + "/admin") + "</li>",
         "<li>Go to " + link(url) + " and log in using an administrator name and password" +
-            (install_mail_server_checks_logins() ? "" : " (by default the first account created has administrator rights)") +
+            (install_mail_server_checks_logins() ? ""
+                                                 : " (by default the first account created has administrator rights)") +
             " and click on the server setup link.</li>",
         "<li>Manually change server settings by editing " + lib_html_encode(ini_file()) +
             " and telling the server to reload afterwards by running the script " + script("reload") + "</li>",
         "</ul><br><br>",
         "The manual is " + link("docs/manual/README.md") + "<br>",
-        "This site's own support is <a href=\"mailto:postmaster@" + lib_html_encode(run.domain) + "\">its postmaster</a><br>",
+        "This site's own support is <a href=\"mailto:postmaster@" + lib_html_encode(run.domain) +
+            "\">its postmaster</a><br>",
         "<br>\nTo uninstall your Parlevo server, run the script " + script("uninstall") + "<br>",
         "</body></html>\n",
     };
@@ -193,8 +201,10 @@ bool install_unix_start_now(const std::string& dest) {
         return false;
     }
     // It ends when the server detaches, which then takes its lock: whoever stops the server next must find it.
-    for (int look = 0; look < start_wait_s * looks_per_second && spawn_isalive(script); look++) lib_msleep(1000 / looks_per_second);
-    for (int look = 0; look < looks_per_second && !install_server_runs(dest); look++) lib_msleep(1000 / looks_per_second);
+    for (int look = 0; look < start_wait_s * looks_per_second && spawn_isalive(script); look++)
+        lib_msleep(1000 / looks_per_second);
+    for (int look = 0; look < looks_per_second && !install_server_runs(dest); look++)
+        lib_msleep(1000 / looks_per_second);
     if (!install_server_runs(dest)) {
         emsg("%s did not start. See %s/log/error.log\n", kalto_program_name().c_str(), dest.c_str());
         return false;
@@ -206,7 +216,8 @@ bool install_unix_start_now(const std::string& dest) {
 bool install_startup_add(const std::string& dest) {
     const std::string start = script_line(dest, "start");
     if (init_entry_add(dest) || rc_local_add(start)) return true;
-    pmsg("You must manually add the following line to start %s automatically\n  %s\n", kalto_program_name().c_str(), start.c_str());
+    pmsg("You must manually add the following line to start %s automatically\n  %s\n", kalto_program_name().c_str(),
+         start.c_str());
     return false;
 }
 

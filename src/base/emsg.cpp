@@ -502,7 +502,8 @@ void general_cycle_logs(const std::string& path, int count) {
 
 bool rename_safe(const std::string& from, const std::string& to) {
     if (rename(from.c_str(), to.c_str()) == 0) return true;
-    if (errno == EACCES || errno == EPERM || errno == EROFS) return false;  // for good, and this may be every line's wait
+    if (errno == EACCES || errno == EPERM || errno == EROFS)
+        return false;  // for good, and this may be every line's wait
     for (int retry = 1; retry <= rename_retries; retry++) {
         if (!lib_exists(from) || lib_exists(to)) return false;
         lib_msleep(rename_retry_ms);

@@ -61,12 +61,12 @@ inline int lm_line = 0;
 
 // Each cuts its text at 1,987 characters, ends the line, and keeps it for the crash report even if no log is on.
 // errno is left as it was.
-[[gnu::format(printf, 1, 2)]] void emsg2(const char* format, ...);  // "ERROR: ": console, error, warning, info, debug
-[[gnu::format(printf, 1, 2)]] void wmsg2(const char* format, ...);  // "WARNING: ": console, warning, info, debug
-[[gnu::format(printf, 1, 2)]] void imsg2(const char* format, ...);  // info, debug
-[[gnu::format(printf, 1, 2)]] void dmsg2(const char* format, ...);  // debug
-[[gnu::format(printf, 1, 2)]] void smsg2(const char* format, ...);  // status: info, debug, stats
-[[gnu::format(printf, 1, 2)]] void cmsg2(const char* format, ...);  // connections: tcp_info, tcp_data, debug
+[[gnu::format(printf, 1, 2)]] void emsg2(const char* format, ...);   // "ERROR: ": console, error, warning, info, debug
+[[gnu::format(printf, 1, 2)]] void wmsg2(const char* format, ...);   // "WARNING: ": console, warning, info, debug
+[[gnu::format(printf, 1, 2)]] void imsg2(const char* format, ...);   // info, debug
+[[gnu::format(printf, 1, 2)]] void dmsg2(const char* format, ...);   // debug
+[[gnu::format(printf, 1, 2)]] void smsg2(const char* format, ...);   // status: info, debug, stats
+[[gnu::format(printf, 1, 2)]] void cmsg2(const char* format, ...);   // connections: tcp_info, tcp_data, debug
 [[gnu::format(printf, 1, 2)]] void cdmsg2(const char* format, ...);  // traffic, up to 99,897 characters: tcp_data
 [[gnu::format(printf, 1, 2)]] void pmsg2(const char* format, ...);   // progress: console, info, debug
 [[gnu::format(printf, 1, 2)]] void tmsg2(const char* format, ...);   // debug, and the console while `testing` is on

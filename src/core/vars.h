@@ -22,7 +22,7 @@ struct vars_record {
     bool is_running = false;  // found set at the start: the last run did not stop cleanly
     time_t last_time = 0;     // when is_running was last written
 
-    time_t last_daily = 0;    // when the daily jobs last began
+    time_t last_daily = 0;  // when the daily jobs last began
 
     int32_t client_version = 0;  // of the newest desktop client package seen
     time_t new_client_time = 0;  // when that package was found

@@ -133,8 +133,7 @@ void serve_group_file(chan& c) {
     const std::optional<ifile_rec> file = ifile_get(gid, fid);
     if (!file)
         return cmd_plain(str_format(
-            "%s\n",
-            lang_get("That attachment has been deleted - either intentionally, or because it was too old.")));
+            "%s\n", lang_get("That attachment has been deleted - either intentionally, or because it was too old.")));
     if (!has_feature(gid) || !user_can_read_ifile(gid, *file, -1, -1))
         return cmd_plain(lang_get("That attachment is not available to unauthenticated users\n"));
     dmsg("Found files entry %d %d\n", gid, fid);

@@ -47,8 +47,8 @@ bool slaves_valid(int hid, std::string_view password);
 // ---- Changing it
 
 // Changes or adds an entry in memory. Each text ends at its first blank or control character, and after 200 bytes.
-// False for a host id that is ours, below 1 or above slave_max_hid, for an empty host, for a password that would be cut,
-// and for an empty one unless the entry has had none so far.
+// False for a host id that is ours, below 1 or above slave_max_hid, for an empty host, for a password that would be
+// cut, and for an empty one unless the entry has had none so far.
 bool slave_set(slaves entry);
 [[nodiscard]] bool slaves_save();
 // After a change or a load: our role, the slaves' allowances of groups and the hosts table follow.

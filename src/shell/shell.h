@@ -26,8 +26,8 @@ void kalto_free();  // the clean shutdown
 // ---- Timed hooks and background jobs ----
 
 void kalto_idle();  // runs the hooks that are due
-// The daily jobs, and on Wednesdays the weekly ones, when forced, or when their hour has come since the last time, at the
-// earliest an hour after the start.
+// The daily jobs, and on Wednesdays the weekly ones, when forced, or when their hour has come since the last time, at
+// the earliest an hour after the start.
 void kalto_check_daily(bool forced);
 void kalto_continue();    // one step of the first job that has work
 void kalto_status_log();  // one block of figures to the statistics log

@@ -77,8 +77,8 @@ void cmd_clear_and_decode(chan& c) {
     c.client = form_def("v1") || form_def("zelvik_client_version");
     const route* way = route_of(request_path(c));
     // A request that is refused for its size must not tell whether its password was right: nobody would count the try.
-    cur.is_admin_cmd = form_found_excess() == form_excess::none && way && way->is_from_console &&
-                       way->is_from_console(c);
+    cur.is_admin_cmd =
+        form_found_excess() == form_excess::none && way && way->is_from_console && way->is_from_console(c);
     if (cur.is_admin_cmd) cmd_set_cur_user(host_id(), console_uid, lang_get("Administrator"));
     cur.user.isroot = cur.is_admin_cmd;
     tpl_clear_override();

@@ -120,7 +120,8 @@ TEST_F(Config, NoSaveByLinkOrFormLosesWhatItDoesNotHave) {
         send_both_ways(command, {{"local_name", command}});
     }
     send_both_ways("cmd_start_config_save", {});
-    EXPECT_TRUE(contains(save("cmd_quick_config", "cmd_start_config_save", {{"domain", ""}}), "-ERROR The setting domain"));
+    EXPECT_TRUE(
+        contains(save("cmd_quick_config", "cmd_start_config_save", {{"domain", ""}}), "-ERROR The setting domain"));
     server.stop();
     EXPECT_TRUE(server.start());
 }

@@ -58,7 +58,8 @@ TEST(SettingsFile, AValueIsTheRestOfItsLine) {
 
 TEST(SettingsFile, MistakesAreReportedWithoutSecrets) {
     const data_dir site;
-    std::string lines = "port 1\nport 2\nsmtp_pass hush1\nsmtp_pass hush2\nPort 3\nlog_level 5\nzelvik_value 7hush\nshow_ads yes\n";
+    std::string lines =
+        "port 1\nport 2\nsmtp_pass hush1\nsmtp_pass hush2\nPort 3\nlog_level 5\nzelvik_value 7hush\nshow_ads yes\n";
     for (int i = 0; i <= 100; i++) lines += "phone_gateway " + std::to_string(i) + "\n";
     for (int i = 0; i < 12; i++) lines += "unknown" + std::to_string(i) + "\n";
     ini_set_override("pull_pass", "hush3");

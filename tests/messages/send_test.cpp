@@ -117,7 +117,8 @@ TEST(Sending, ADisplayedNameIsEnoughWhenOnlyOneHasIt) {
     test_user eve(server, "eve"), eva(server, "eva");
     ASSERT_TRUE(eve.join() && eva.join());
     const auto call = [](test_user& user, const char* display) {
-        user.send("r_setuser", {{"uid", std::to_string(user.uid)}, {"display", display}, {"email", user.name + "@b.example"}});
+        user.send("r_setuser",
+                  {{"uid", std::to_string(user.uid)}, {"display", display}, {"email", user.name + "@b.example"}});
     };
     call(eve, "Eve Adams");
     call(eva, "Eve Adams");

@@ -33,7 +33,8 @@ protected:
     const std::string queue = dir / "work/email.que";
 };
 
-const std::string no_bounces = "X-Parlevo-Give-Bounces: false\n", own_lines = "X-Parlevo\nX-Parlevo-Count: 0\nX-Parlevo-Queued\n";
+const std::string no_bounces = "X-Parlevo-Give-Bounces: false\n",
+                  own_lines = "X-Parlevo\nX-Parlevo-Count: 0\nX-Parlevo-Queued\n";
 
 }  // namespace
 
@@ -70,9 +71,10 @@ TEST_F(Email, AFileIsQueuedWithItsEnvelopeAndLogged) {
     EXPECT_TRUE(email_file2(path, 2, false, "Cy <c@x>"));
     EXPECT_EQ(email_getone()->recipient, "<c@x>");
     EXPECT_EQ(std::filesystem::status(queue).permissions(), std::filesystem::perms(0600));
-    EXPECT_EQ(take_queue(),
-              "From: a\nTo: b\n" + no_bounces +
-                  "X-Parlevo-RCPT-TO: Cy <c@x>\nX-Parlevo\nX-Parlevo-Count: 2\nX-Parlevo-Queued\nDate: d\nMessage-ID\n\nhello\n.\n");
+    EXPECT_EQ(
+        take_queue(),
+        "From: a\nTo: b\n" + no_bounces +
+            "X-Parlevo-RCPT-TO: Cy <c@x>\nX-Parlevo\nX-Parlevo-Count: 2\nX-Parlevo-Queued\nDate: d\nMessage-ID\n\nhello\n.\n");
     EXPECT_TRUE(contains(dir.log("email_out"), "\nhello\n..\n"));
     EXPECT_TRUE(contains(dir.log("email_out"), "Queued email for sending to [\"b\" (Cy <c@x>)] from [a]"));
 

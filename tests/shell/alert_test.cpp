@@ -115,13 +115,8 @@ TEST_F(Shell, TheDailyJobsComeOnceAtTheirHourAndTheWeeklyOnesOnWednesday) {
     } steps[] = {
         {22 * 60 + 30, 0, 0},  // the start
         {23 * 60 + 29, 0, 0},  // not within its first hour
-        {23 * 60 + 30, 1, 0},
-        {23 * 60 + 59, 1, 0},
-        {46 * 60 + 59, 1, 0},
-        {47 * 60, 2, 1},
-        {71 * 60, 3, 1},
-        {95 * 60 - 5, 3, 1},
-        {97 * 60, 4, 1},  // its hour was missed
+        {23 * 60 + 30, 1, 0}, {23 * 60 + 59, 1, 0}, {46 * 60 + 59, 1, 0}, {47 * 60, 2, 1},
+        {71 * 60, 3, 1},      {95 * 60 - 5, 3, 1},  {97 * 60, 4, 1},  // its hour was missed
         {119 * 60, 5, 1},
     };
     const time_t a_tuesday = jun_10_2003 + 2000L * 7 * 24 * 3600;  // ahead, as our clock never goes back
