@@ -305,9 +305,12 @@ tpl_callback cmd_sub_rows() {
 
 void cmd_tpl_set_sub_rows() {
     const auto list = std::make_shared<listed_groups>(cmd_listed_groups());
-    if (!cur.is_zelvik_client)
-        std::ranges::stable_sort(
-            *list, {}, [](const listed_group& each) { return std::pair(group_ischat(each.group), !has_news(each)); });
+    if (!cur.is_zelvik_client) {
+        const auto rooms =
+            std::ranges::find_if(*list, [](const listed_group& each) { return group_ischat(each.group); });
+        std::stable_partition(list->begin(), rooms, has_news);
+        std::stable_partition(rooms, list->end(), has_news);
+    }
     tpl_set_on("no_groups", list->empty());
     tpl_set_on("no_discussions", list->empty() || group_ischat(list->front().group));
     tpl_set_on("no_chatrooms", list->empty() || !group_ischat(list->back().group));

@@ -13,7 +13,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/special_ids.h"
+#include "base/reserved_ids.h"
 
 constexpr int umsg_version = 23;
 constexpr size_t umsg_max_attachments = 10;

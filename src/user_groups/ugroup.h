@@ -12,7 +12,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/special_ids.h"
+#include "base/reserved_ids.h"
 
 // ---- Groups
 

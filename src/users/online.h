@@ -10,7 +10,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/special_ids.h"
+#include "base/reserved_ids.h"
 #include "users/uinfo.h"
 
 // The numbers stand in users.dat, and go to clients and other servers.

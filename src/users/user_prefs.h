@@ -15,7 +15,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/special_ids.h"
+#include "base/reserved_ids.h"
 
 // ---- One value
 

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/special_ids.h"
+#include "base/reserved_ids.h"
 
 struct chan;
 struct Uinf;

@@ -12,6 +12,14 @@ std::string letter(const std::string& headers = "", const std::string& body = "H
     return "From: Sue <sue@far.example>\nSubject: News\n" + headers + "\n" + body;
 }
 
+// Group 1, whose moderator hears of its articles by mail.
+void write_moderated_group(const mail_site& site) {
+    write_groups(site.server.dir(), {news_group(1, "local.test Tests", {group_flag::ismoderated})});
+    write_members(
+        site.server.dir(), 1,
+        {{.hid = 1, .uid = 5, .email = "mod@x.example", .moderator = true, .subscribed = true, .sendmail = true}});
+}
+
 }  // namespace
 
 TEST(MailIn, TheConversationGoesAsSendersExpect) {
@@ -274,10 +282,7 @@ TEST(MailIn, AModeratorAcceptsByAnsweringWithTheCode) {
     std::set<std::string> codes;
     for (int installation = 0; installation < 2; installation++) {
         mail_site site;
-        write_groups(site.server.dir(), {news_group(1, "local.test Tests", {group_flag::ismoderated})});
-        write_members(
-            site.server.dir(), 1,
-            {{.hid = 1, .uid = 5, .email = "mod@x.example", .moderator = true, .subscribed = true, .sendmail = true}});
+        write_moderated_group(site);
         ASSERT_TRUE(site.start());
         ASSERT_EQ(site.reader().post(article("Held", "Message-ID: <held@x>\n")), "240 Article posted ok");
         const std::string asked = site.relay.wait_for("mod@x.example").text;
@@ -306,10 +311,7 @@ TEST(MailIn, AModeratorAcceptsByAnsweringWithTheCode) {
 
 TEST(MailIn, AModeratorMayAnswerInEveryFormThatMailersGiveHisWords) {
     mail_site site;
-    write_groups(site.server.dir(), {news_group(1, "local.test Tests", {group_flag::ismoderated})});
-    write_members(
-        site.server.dir(), 1,
-        {{.hid = 1, .uid = 5, .email = "mod@x.example", .moderator = true, .subscribed = true, .sendmail = true}});
+    write_moderated_group(site);
     ASSERT_TRUE(site.start());
     const std::pair<std::string, std::string> answers[] = {
         {"", "Accept CODE\n\nSent from my telephone"},

@@ -1,5 +1,5 @@
-// special_ids.h: user ids that stand for no account. They are stored in messages, friends lists and user groups, and go
-// to other servers, so their numbers stay. 0 is nobody, or the server itself.
+// reserved_ids.h: user ids that stand for no account. They are stored in messages, friends lists and user groups, and
+// go to other servers, so their numbers stay. 0 is nobody, or the server itself.
 #pragma once
 
 constexpr int broadcast_store_uid = -2;  // the store of the messages to all
