@@ -5,6 +5,7 @@
 #include "messages/store_site.h"
 #include "support/net.h"
 #include "users/online.h"
+#include "web/turns.h"
 
 using lines = std::vector<std::string>;
 
@@ -17,6 +18,7 @@ protected:
         while (!done()) {
             if (limit.is_over()) return false;
             chan_run(1);
+            turns_continue();
         }
         return true;
     }

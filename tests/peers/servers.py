@@ -14,6 +14,7 @@ chown -R news:news .
 INNCONF=$PWD/inn.conf makedbz -i -o -s 100000
 """
 
+# A mail that is tried again while its last delivery still closes it is never tried again: hence the seconds between.
 POSTFIX_SETUP = r"""
 mkdir etc data mail q
 (cd q; mkdir pid public private incoming active deferred defer bounce trace hold corrupt maildrop flush)
@@ -23,7 +24,7 @@ printf '%s\n' compatibility_level=3.6 queue_directory=$PWD/q data_directory=$PWD
     'transport_maps=inline:{test.example=smtp:[127.0.0.1]:2525}' relay_domains=test.example \
     virtual_minimum_uid=1 virtual_mailbox_domains=far.test virtual_mailbox_base=$PWD/mail \
     virtual_mailbox_maps=static:ann/ virtual_uid_maps=static:8 virtual_gid_maps=static:8 \
-    smtp_destination_concurrency_limit=5 queue_run_delay=1s minimal_backoff_time=1s >etc/main.cf
+    smtp_destination_concurrency_limit=5 queue_run_delay=1s minimal_backoff_time=4s >etc/main.cf
 printf '%s\n' "127.0.0.1:25 inet n - n - - smtpd" "qmgr unix n - n 300 1 qmgr" "postlog unix-dgram n - n - 1 postlogd" \
     "cleanup unix n - n - 0 cleanup" "virtual unix - n n - - virtual" >etc/master.cf
 for s in rewrite:trivial-rewrite bounce defer:bounce trace:bounce smtp error retry:error scache anvil proxymap; do
