@@ -17,6 +17,7 @@
 #include "core/tollmere.h"
 #include "core/web_out.h"
 #include "mail_news/email_bounce.h"
+#include "mail_news/repeated_trouble.h"
 #include "outbox/email.h"
 #include "outbox/email_queue.h"
 
@@ -26,7 +27,7 @@ constexpr int smtp_port = 25;
 constexpr int retry_wait_s = 10, failed_connect_wait_s = 60, no_relay_wait_s = 600;
 constexpr int lost_connections_end_s = 3600, give_up_after_s = 5 * 24 * 3600;
 constexpr int most_refusals_in_a_row = 20;  // then the relay itself may be in trouble, and gets a rest
-constexpr int most_given_up_at_once = 100, same_trouble_s = 3600;
+constexpr int most_given_up_at_once = 100;
 constexpr size_t max_credential_chars = 100;
 constexpr size_t piece_bytes = 65536;  // of a mail's text, in one pass of the loop
 
@@ -45,10 +46,7 @@ struct conversation {
 std::optional<conversation> smtp;
 time_t first_lost = 0;  // the first connection that broke over the record at the head of the queue
 
-struct {
-    std::string_view kind;
-    time_t logged = 0;
-} trouble;  // of the relay itself
+repeated_trouble trouble;  // of the relay itself
 
 void hang_up() {
     chan* c = chan_find(smtp->chan_id);
@@ -59,14 +57,6 @@ void hang_up() {
 void end_with_error() {
     email_wait(retry_wait_s);
     hang_up();
-}
-
-// It comes back with every try, and would push everything else out of the logs.
-bool is_new_trouble(std::string_view kind) {
-    const time_t now = time_now();
-    if (kind == trouble.kind && now - trouble.logged < same_trouble_s) return false;
-    trouble = {kind, now};
-    return true;
 }
 
 // ---- What becomes of a record
@@ -101,13 +91,15 @@ void refused_for_good(chan& c, const std::string& reply) {
     finish_record(c);
 }
 
-// The relay takes no mail at all, so it refuses none. Those that have waited as long as a refused one may, end.
+// The relay takes no mail at all, so it refuses none. Those that have waited as long as a refused one may, end. One
+// that an older version has queued begins to wait now.
 void end_without_relay(const std::string& reason, int wait_s) {
     for (int n = 0; n < most_given_up_at_once; n++) {
         const std::optional<queued_mail> mail = email_getone();
         if (!mail) break;
         const time_t since = mail->refused_since != 0 ? mail->refused_since : mail->queued;
-        if (since == 0 || time_now() - since < give_up_after_s || !give_up(*mail, reason)) break;
+        const time_t now = time_now();
+        if (since == 0 ? !email_step_back(*mail, now) : now - since < give_up_after_s || !give_up(*mail, reason)) break;
     }
     email_wait(wait_s);  // last, as a notice that goes by mail would be tried at once
     hang_up();
@@ -255,14 +247,14 @@ void on_bad_reply(chan& c, const std::string& reply) {
     const char* said = reply.c_str();
     switch (smtp->at) {
     case step::greeting:
-        if (is_new_trouble("welcome")) emsg("email welcome bad (%s)\n", said);
+        if (is_new_trouble(trouble, "welcome")) emsg("email welcome bad (%s)\n", said);
         return end_without_relay(reply, retry_wait_s);
     case step::ehlo: return say_helo(c);
     case step::helo:
-        if (is_new_trouble("helo")) emsg("email helo bad (%s)\n", said);
+        if (is_new_trouble(trouble, "helo")) emsg("email helo bad (%s)\n", said);
         return end_without_relay(reply, retry_wait_s);
     case step::auth:
-        if (is_new_trouble("login"))
+        if (is_new_trouble(trouble, "login"))
             emsg("Outgoing email authentication failed. Fix the smtp_user and smtp_pass settings. (%s)\n", said);
         return end_without_relay(reply, retry_wait_s);
     case step::mail:
@@ -299,12 +291,12 @@ void email_read(chan& c) {
 void email_close(chan& c) {
     if (smtp->at >= step::mail && smtp->at <= step::text) {
         constexpr const char* reason = "The connection to the mail server was lost";
-        if (is_new_trouble(reason)) wmsg("Email send failed (%s)\n", reason);
+        if (is_new_trouble(trouble, reason)) wmsg("Email send failed (%s)\n", reason);
         return connection_lost(c, reason);
     }
     if (smtp->at > step::text) return hang_up();
     const char* reason = c.connect_failed ? "Could not connect to mail server" : "The mail server took no mail";
-    if (is_new_trouble(reason)) wmsg("%s (%s)\n", reason, smtp->relay.c_str());
+    if (is_new_trouble(trouble, reason)) wmsg("%s (%s)\n", reason, smtp->relay.c_str());
     end_without_relay(reason, c.connect_failed ? failed_connect_wait_s : retry_wait_s);
 }
 

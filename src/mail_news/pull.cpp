@@ -25,6 +25,7 @@
 #include "mail_news/line_server.h"
 #include "mail_news/pull_queue.h"
 #include "mail_news/pull_thread.h"
+#include "mail_news/repeated_trouble.h"
 #include "outbox/email.h"
 #include "web/lang.h"
 
@@ -66,6 +67,7 @@ time_t pull_wait = 0;     // no session begins before
 time_t posting_wait = 0;  // nor, for the sake of the queue alone, before this
 time_t suck_time = 0;     // when the groups are due
 bool do_renumber_now = false;
+repeated_trouble trouble;  // of the upstream server itself
 
 void expect(line_handler handler) {
     session->expect = handler;
@@ -189,6 +191,7 @@ void finish() {
         wmsg("Finished NNTP group renumbering\n");
         do_renumber_now = false;
     }
+    if (time_now() >= posting_wait) trouble = {};
     hang_up();
 }
 
@@ -236,7 +239,8 @@ void send_piece(chan& c) {
 
 void on_post_reply(chan& c, const std::string& reply) {
     if (!reply.starts_with('3')) {
-        emsg("Expecting 340, cannot post news to the external nntp host (%s)\n", reply.c_str());
+        if (is_new_trouble(trouble, "post"))
+            emsg("Expecting 340, cannot post news to the external nntp host (%s)\n", reply.c_str());
         posting_wait = time_now() + failure_wait_s;
         return next_group(c);
     }
@@ -257,13 +261,15 @@ void next_post(chan& c) {
 
 void on_password_reply(chan& c, const std::string& reply) {
     if (reply.starts_with('2')) return next_post(c);
-    emsg("Expecting 281, cannot login to the pull server (%s)\n", reply.c_str());
+    if (is_new_trouble(trouble, "password"))
+        emsg("Expecting 281, cannot login to the pull server (%s)\n", reply.c_str());
     fail();
 }
 
 void on_user_reply(chan& c, const std::string& reply) {
     if (!reply.starts_with('3')) {
-        emsg("Expecting 381, cannot login to the pull server (%s)\n", reply.c_str());
+        if (is_new_trouble(trouble, "user"))
+            emsg("Expecting 381, cannot login to the pull server (%s)\n", reply.c_str());
         return fail();
     }
     e_printf(c, "AUTHINFO PASS %s\r\n", ini_get(setting::pull_pass).c_str());
@@ -278,7 +284,7 @@ void on_mode_reply(chan& c, const std::string&) {
 
 void on_greeting(chan& c, const std::string& reply) {
     if (!reply.starts_with('2')) {
-        emsg("pull welcome bad (%s)\n", reply.c_str());
+        if (is_new_trouble(trouble, "welcome")) emsg("pull welcome bad (%s)\n", reply.c_str());
         return fail();
     }
     e_printf(c, "mode reader\r\n");
@@ -299,10 +305,9 @@ void pull_read(chan& c) {
 }
 
 void pull_close(chan& c) {
-    if (c.connect_failed)
-        wmsg("Could not connect to news server (%s)\n", ini_get(setting::pull_host).c_str());
-    else
-        wmsg("The connection to the news server was lost\n");
+    const char* what =
+        c.connect_failed ? "Could not connect to news server" : "The connection to the news server was lost";
+    if (is_new_trouble(trouble, what)) wmsg("%s (%s)\n", what, ini_get(setting::pull_host).c_str());
     fail(failed_connect_wait_s);
 }
 
@@ -348,6 +353,7 @@ void pull_start() {
 void pull_clear_wait() {
     if (time_now() < pull_wait) suck_time = 0;
     pull_wait = posting_wait = 0;
+    trouble = {};
 }
 
 void pull_free() {

@@ -168,14 +168,16 @@ TEST_F(MailOut, WhileTheRelayTakesNothingMailsEndInTimeAndOneLineSaysSo) {
     ASSERT_TRUE(ann.join());
     queue(record("ann@test.example", "old@y.test", since("Queued", 121h)) +
           record("ann@test.example", "put.off@y.test", since("Queued", 1h) + refused_for(121h)) +
+          record("ann@test.example", "ageless@y.test") +
           record("ann@test.example", "young@y.test", since("Queued", 119h)));
     EXPECT_TRUE(eventually([&] { return contains(messages_of(ann), "<put.off@y.test> could not be delivered"); }));
     EXPECT_TRUE(contains(messages_of(ann), "<old@y.test> could not be delivered"));
+    EXPECT_TRUE(eventually([&] { return contains(server.read(later_file), "X-Parlevo-Refused-Since: "); }));
 
     relay.answer("(connect)", "554 go away", 3);
     server.set(relay.settings());
     ASSERT_TRUE(server.reload());
-    EXPECT_TRUE(relay.wait_for("young@y.test", 60s));
+    for (const char* kept : {"young@y.test", "ageless@y.test"}) EXPECT_TRUE(relay.wait_for(kept, 60s));
     EXPECT_EQ(count_of(server.read("log/error.log"), "email welcome bad"), 1);
     EXPECT_FALSE(contains(messages_of(ann), "young"));
 }

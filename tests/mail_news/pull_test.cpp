@@ -128,6 +128,20 @@ TEST_F(Pull, NeitherARefusedPostNorABrokenConnectionLosesAnArticle) {
     EXPECT_EQ(site.fetch("XHDR subject 1-"), "1 whole\n");
 }
 
+TEST_F(Pull, ARefusalThatComesBackWithEverySessionIsLoggedOnce) {
+    site.server.write("work/pull.que", "Subject: waits\n\n\n.\n");
+    ASSERT_TRUE(site.start());
+    const std::vector<exchange> refusal = {{"440 not you", "GROUP local.test"}, {"211 0 1 0 local.test", ""}};
+    line_talk first = session("POST");
+    expect_answers(first, refusal);
+    for (int n = 0; n < 2; n++) {
+        line_talk again{upstream.accept()};
+        expect_answers(again, {{"200 hello", "mode reader"}, {"500 what?", "POST"}});
+        expect_answers(again, refusal);
+    }
+    EXPECT_EQ(count_of(site.server.read("log/error.log"), "Expecting 340"), 1);
+}
+
 TEST_F(Pull, AnArticleOfWhichTheServerDiesIsGivenUpAfterThreeTries) {
     site.server.write("work/pull.storing", "1 1 2\n");
     ASSERT_TRUE(site.start());
