@@ -65,13 +65,15 @@ bool tell_host(int hid, std::string_view command, int uid, int ugid, uint32_t fl
                            sform_fields({{"uid", uid}, {"ugid", ugid}, {"flags", flags}, {"name", name}}));
 }
 
-// With `merge`, what he has chosen on his own server stands: a group that he has hidden does not come back.
+// With `merge`, what he has chosen on his own server stands: a group that he has hidden does not come back. A group of
+// another server that only sends to him is kept too, unseen: its server may then say who has written.
 bool umembers_sub_set(int group_hid, int ugid, std::string_view name, int hid, int uid, uint32_t flags, bool merge) {
     using namespace umember_flag;
     if (hid != host_id()) return tell_host(hid, "umember_sub_set", uid, ugid, flags, name);
     if (!uinfo_find(hid, uid)) return true;
     const std::optional<friend_entry> listed = user_ugroup_find(uid, group_hid, ugid);
-    if ((flags & deleted) || !(flags & (can_see | can_find))) return !listed || user_ugroup_del(uid, group_hid, ugid);
+    const uint32_t worth_keeping = can_see | can_find | (group_hid == host_id() ? 0 : receive);
+    if ((flags & deleted) || !(flags & worth_keeping)) return !listed || user_ugroup_del(uid, group_hid, ugid);
     if (merge) flags &= (listed ? listed->flags : 0) | ~(can_see | personal);
     return user_ugroup_set(uid, group_hid, ugid, flags, name);
 }

@@ -67,8 +67,8 @@ TEST(UserGroupAcrossServers, AMemberOfAThirdServerIsTheSender) {
         cid(servers[3], "cid");
     ASSERT_TRUE(ann.join() && bob.join() && root.join() && cid.join());
     bob.send("cmd_ugroup_save",
-             {{"ugroup_name", "Sales"}, {"mv_1", "1:1:011110100:Ann"}, {"mv_2", "3:2:001110100:Cid"}});
-    ASSERT_TRUE(servers[1].wait_for("users/u0/1/ugroups.dat", "|Sales"));
+             {{"ugroup_name", "Sales"}, {"mv_1", "1:1:010000000:Ann"}, {"mv_2", "3:2:001110100:Cid"}});
+    ASSERT_TRUE(servers[1].wait_for("users/u0/1/ugroups.dat", "2|1|1|0|0|Sales"));  // she only receives
     cid.send("u_send_message", {{"to_hid", "2"},
                                 {"to_uid", "1"},
                                 {"to_group", "1"},

@@ -144,7 +144,10 @@ TEST_F(UserGroups, OfAnotherServerNeverComeIntoSightUnasked) {
     };
     EXPECT_EQ(tell("14", "Club\n1|1|8510|0|0|Mine"), "1 OK\r\n");
     EXPECT_EQ(file_of(ann), "100\n2|7|12|0|0|Club\n");
-    tell("1", "Club");
+    tell("1", "Club");  // it only sends to her
+    EXPECT_EQ(file_of(ann), "100\n2|7|1|0|0|Club\n");
+    EXPECT_HAS(ann.send("cmd_ugroup_list").body + ann.send("cmd_ugroup_search").body, "No user groups");
+    tell("0", "Club");
     EXPECT_EQ(file_of(ann), "100\n");
 }
 
