@@ -22,6 +22,11 @@ user_result outcome_not_saved() {
     return {false, lang_get("That could not be saved. The server's disk may be full")};
 }
 
+refusal outcome_unless_saved(bool saved) {
+    if (saved) return {};
+    return outcome_not_saved().text;
+}
+
 user_result outcome_not_mailed() {
     return {false, lang_get("The mail could not be sent. Try again later")};
 }

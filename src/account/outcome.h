@@ -1,6 +1,7 @@
 // outcome.h: how the commands about a user's own account begin and end.
 #pragma once
 
+#include "base/refusal.h"
 #include "users/user_check.h"
 
 // False, and answered, for a guest who has come for online support: he is not to learn who else has an account.
@@ -9,6 +10,7 @@
 const Uinf* own_account();
 
 user_result outcome_not_saved();  // the disk has refused
+refusal outcome_unless_saved(bool saved);
 user_result outcome_not_mailed();
 user_result outcome_no_such_user();
 

@@ -140,9 +140,9 @@ void renew_links() {
 }
 
 void cmd_config_save(page_fn page) {
-    if (const std::optional<std::string> failure = cmd_ini_save_form()) {
-        emsg("%s\n", failure->c_str());
-        return cmd_ok(false, cmd_echo(*failure));
+    if (refusal why = cmd_ini_save_form()) {
+        emsg("%s\n", why->c_str());
+        return cmd_ok(false, cmd_echo(*why));
     }
     renew_links();
     const bool prefs_saved = cmd_save_default_prefs_with_prefix("pref_");

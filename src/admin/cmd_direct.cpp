@@ -140,8 +140,8 @@ bool set_ini(const direct_command& command) {
     if (!row) return answer(false, "Unknown setting (" + name + ")");
     if (row->type == ini_type::repeatable)
         return answer(false, "Setting (" + name + ") has several values - edit the settings file to change them");
-    const std::optional<std::string> failure = cmd_ini_save({{row->index, {value}}});
-    return answer(!failure, failure.value_or("OK"));
+    const refusal why = cmd_ini_save({{row->index, {value}}});
+    return answer(!why, why.value_or("OK"));
 }
 
 // Names and passwords may both hold hyphens. A name in quotes, which no name holds, ends with them; of the others the

@@ -142,8 +142,7 @@ void cmd_set_users_txt() {
 }
 
 void cmd_default_word_replacements() {
-    const std::optional<std::string> failure = cmd_ini_save(install_default_english_replace_words());
-    if (failure) return cmd_ok(false, cmd_echo(*failure));
+    if (refusal why = cmd_ini_save(install_default_english_replace_words())) return cmd_ok(false, cmd_echo(*why));
     cmd_ok(true, cur.is_admin_cmd || cur.is_zelvik_client ? "" : "Changes Saved");  // a page must say something
 }
 

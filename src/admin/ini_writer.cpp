@@ -183,7 +183,7 @@ bool keeps_server_reachable(setting which, const std::string& value) {
     }
 }
 
-std::optional<std::string> why_unusable(const ini_changes& changes) {
+refusal why_unusable(const ini_changes& changes) {
     for (const auto& [which, values] : changes) {
         const char* name = ini_row_of(which).name;
         const std::string value(values.empty() ? "" : str_trim(values[0]));
@@ -209,8 +209,8 @@ ini_changes with_requirements(ini_changes changes, const std::vector<std::string
     return changes;
 }
 
-std::optional<std::string> save(const ini_changes& wanted, saved_by origin) {
-    if (auto reason = why_unusable(wanted)) return reason;
+refusal save(const ini_changes& wanted, saved_by origin) {
+    if (refusal why = why_unusable(wanted)) return why;
     std::error_code missing;
     const std::string path = std::filesystem::canonical(ini_file(), missing);  // it may be a link to another disk
     const auto lines = read_lines(path);
@@ -304,11 +304,11 @@ private:
 
 }  // namespace
 
-std::optional<std::string> cmd_ini_save(const ini_changes& changes) {
+refusal cmd_ini_save(const ini_changes& changes) {
     return save(changes, saved_by::command);
 }
 
-std::optional<std::string> cmd_ini_save_form() {
+refusal cmd_ini_save_form() {
     return save(settings_form().changes(), saved_by::form);
 }
 

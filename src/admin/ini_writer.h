@@ -5,10 +5,10 @@
 #pragma once
 
 #include <map>
-#include <optional>
 #include <string>
 #include <vector>
 
+#include "base/refusal.h"
 #include "core/setting.h"
 
 // What a form holds in place of a stored password. When it comes back, the password stays.
@@ -18,13 +18,13 @@ constexpr const char* ini_unchanged_password = "(unchanged)";
 using ini_changes = std::map<setting, std::vector<std::string>>;
 
 // Both replace the file whole, give every setting that lacked one a line with its help and default, and reload. If the
-// server can still be reached they keep a copy as parlevosvr.ini.backup. The result is the reason of a failure, such as
-// an empty path or domain; file and settings are then as they were.
-[[nodiscard]] std::optional<std::string> cmd_ini_save(const ini_changes& changes);
+// server can still be reached they keep a copy as parlevosvr.ini.backup. After a refusal, such as of an empty path or
+// domain, file and settings are as they were.
+[[nodiscard]] refusal cmd_ini_save(const ini_changes& changes);
 // From the request's fields, named like the settings (name_1, name_2... for a repeatable one). A setting changes if its
 // field is there, or a field is_<name>, as for a box that is not ticked; with the field is_must_exist only the latter
 // counts.
-[[nodiscard]] std::optional<std::string> cmd_ini_save_form();
+[[nodiscard]] refusal cmd_ini_save_form();
 
 void cmd_reload_settings();  // kalto_ini_reload from within a request
 

@@ -12,6 +12,7 @@
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/lib_time.h"
+#include "base/refusal.h"
 #include "base/safe.h"
 #include "client/winclient.h"
 #include "core/chan.h"
@@ -79,12 +80,13 @@ void write_new_version() {
 
 // ---- The status
 
-// "" when the client listens as its session says.
-std::string listen_complaint(const loggedin_entry* session) {
+// Whether the client listens as its session says.
+refusal check_listening(const loggedin_entry* session) {
     const int state = session ? session->listen_port : listen_none;
     const std::optional<listen_offer> offer = sendmsg_form_find_lport();
-    if (!offer) return state > 0 ? str_format("You should be listening on port %d", state) : "";
-    if (session && sendmsg_match(*session, *offer, form_find_int("ctok"), form_find("ips"))) return "";
+    if (!offer && state <= 0) return {};
+    if (!offer) return str_format("You should be listening on port %d", state);
+    if (session && sendmsg_match(*session, *offer, form_find_int("ctok"), form_find("ips"))) return {};
     switch (state) {
     case listen_expired: return "Your were auto-logged out.";
     case listen_failed: return str_format("I couldn't connect to port %d last time I tried", offer->port);
@@ -296,8 +298,8 @@ void cmd_update_data(chan& c) {
 bool cmd_s_info(chan& c, bool full, bool skip_listen_check) {
     if (!local_check()) return false;
     if (!skip_listen_check && (full || c.client_version >= always_checked_version)) {
-        if (const std::string complaint = listen_complaint(c.loggedin); !complaint.empty()) {
-            hprintf("result failure\r\nmessage %s\r\n", complaint.c_str());
+        if (refusal why = check_listening(c.loggedin)) {
+            hprintf("result failure\r\nmessage %s\r\n", why->c_str());
             return false;
         }
     }

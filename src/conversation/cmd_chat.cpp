@@ -223,22 +223,23 @@ bool chat_kind_check(int gid) {
     return false;
 }
 
-std::string chat_encryption_refusal(const chan& c) {
+refusal chat_encryption_refusal(const chan& c) {
     if (!c.client)
         return lang_get(
             "This is an encrypted chat room. You need to use the Windows client to use encrypted chat rooms");
     if (c.client_version < version_24c())
         return lang_get("This is an encrypted chat room. You need version 2.4c or later to use encrypted chat rooms");
-    return c.user && uinfo_gets(c.user, user_text::certificate).empty() ? need_encryption : "";
+    if (c.user && uinfo_gets(c.user, user_text::certificate).empty()) return need_encryption;
+    return {};
 }
 
 bool cmd_encrypted_chat_check(chan& c) {
-    const std::string refusal = chat_encryption_refusal(c);
-    if (refusal.empty()) return true;
-    if (refusal == need_encryption && !cur.user.local && user_is_cached(c.user))
+    const refusal why = chat_encryption_refusal(c);
+    if (!why) return true;
+    if (why == need_encryption && !cur.user.local && user_is_cached(c.user))
         cmd_remote_user_refetch_details(c);
     else
-        cmd_ok(false, refusal);
+        cmd_ok(false, *why);
     return false;
 }
 

@@ -7,6 +7,8 @@
 
 #include <string>
 
+#include "base/refusal.h"
+
 struct chan;
 
 // ---- Checks
@@ -14,8 +16,8 @@ struct chan;
 [[nodiscard]] bool chat_check(int gid);       // he may enter
 [[nodiscard]] bool chat_kind_check(int gid);  // it is a chat room, and no discussion: for whatever changes it
 
-// Why the user of that connection cannot read an encrypted room; "" when he can. Answers nothing.
-std::string chat_encryption_refusal(const chan& c);
+// Whether the user of that connection can read an encrypted room. Answers nothing.
+refusal chat_encryption_refusal(const chan& c);
 [[nodiscard]] bool cmd_encrypted_chat_check(chan& c);  // may also park the request, to ask for his certificate
 
 // ---- Being there

@@ -146,7 +146,7 @@ const host_command_table host_commands{
 }  // namespace
 
 user_result cmd_chat_invite2(int gid, int hid, int id, bool is_ugroup) {
-    if (std::string refusal = group_check2(gid, lang_get("chat room"), true); !refusal.empty()) return refused(refusal);
+    if (refusal why = group_check2(gid, lang_get("chat room"), true)) return refused(*why);
     invitation to{talk_next_id(),
                   host_id(),
                   gid,

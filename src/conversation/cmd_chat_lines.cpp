@@ -162,8 +162,8 @@ void cmd_chat_items(chan&) {
 
 void accept_listed_lines(int gid) {
     for (int k = 0; const int n = std::max(form_find_int("accept_mid" + std::to_string(k)), 0); k++)
-        if (const std::string reason = cmd_chat_moderate_mid(gid, n, true); !reason.empty())
-            imsg("Line %d of room %d is not accepted - %s\n", n, gid, reason.c_str());
+        if (refusal why = cmd_chat_moderate_mid(gid, n, true))
+            imsg("Line %d of room %d is not accepted - %s\n", n, gid, why->c_str());
 }
 
 // Of the lines that a page shows as waiting, those that a moderator has dealt with meanwhile.
@@ -208,8 +208,8 @@ std::string cmd_chat_get_subject(const chan& c, int gid, const idx_item& line) {
     if (!line.is_encrypted && !line.is_signed) return line.subject;
     const std::optional<std::string> text = item_get_item(gid, line);
     if (!text) return "Failed to get message contents";
-    const std::string refusal = chat_encryption_refusal(c);
-    return refusal.empty() ? stringwidth(item_body(*text), chat_body_max_bytes) : refusal;
+    if (refusal why = chat_encryption_refusal(c)) return *why;
+    return stringwidth(item_body(*text), chat_body_max_bytes);
 }
 
 std::string chat_line_time(const idx_item& line) {

@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/refusal.h"
+
 struct chan;
 struct idx_item;
 
@@ -24,5 +26,4 @@ void cmd_chat_items_cb();
 void chat_set_refresh_ref(std::string_view variable, int gid, int from);
 
 // The current user accepts or deletes a line. An accepted one comes again at the end, under a new number.
-// Gives the reason when it was not done.
-[[nodiscard]] std::string cmd_chat_moderate_mid(int gid, int n, bool accept);
+[[nodiscard]] refusal cmd_chat_moderate_mid(int gid, int n, bool accept);

@@ -103,8 +103,7 @@ void r_newchat(chan& c, bool as_admin) {
     for (const char* option : not_for_rooms) options.erase(option);
     if (!may_share(as_admin)) options.erase("isworld");
 
-    if (const std::string reason = cmd_group_restriction_refusal(asked); !reason.empty())
-        return cmd_newchat_fail(c, asked, reason, as_admin);
+    if (refusal why = cmd_group_restriction_refusal(asked)) return cmd_newchat_fail(c, asked, *why, as_admin);
     const group_add_result saved = group_add(options, asked);
     if (saved.gid < 0) return cmd_newchat_fail(c, asked, saved.error, as_admin);
     const bool is_new = asked == new_group;

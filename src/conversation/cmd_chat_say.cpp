@@ -31,8 +31,6 @@ constexpr int64_t least_file_bytes = 3;  // a form whose file field is empty sen
 constexpr std::string_view encrypted_line = "Encrypted & signed message";
 constexpr std::string_view file_only_line = " ";
 
-// Each of the functions below gives the reason when it fails, and else "".
-
 std::string line_text(std::string_view display, std::string_view line, std::string_view body) {
     std::string text = "From: ";
     return text.append(display).append("\nSubject: ").append(line).append("\n\n").append(body);
@@ -78,7 +76,7 @@ saying saying_from_form(const gdat& room) {
     return said;
 }
 
-std::string store_file(saying& said) {
+refusal store_file(saying& said) {
     const int64_t size = lib_file_size(said.file);
     if (!expire_fcan_add(size))
         return lang_stringf(
@@ -100,14 +98,14 @@ std::string store_file(saying& said) {
     if (fid < 0) return lang_get("Failed to save attachment");
     said.params.fids = {fid};
     said.params.attach_bytes = int(size);
-    return "";
+    return {};
 }
 
 // The lines before a failure stay.
-std::string store_lines(saying said) {
+refusal store_lines(saying said) {
     for (const std::string& line : said.lines) {
         if (&line == &said.lines.back() && !said.file.empty())
-            if (std::string failure = store_file(said); !failure.empty()) return failure;
+            if (refusal why = store_file(said)) return why;
         if (!item_put_tof(said.gid, line_text(cur.user.display, line, said.body), said.params)) {
             const std::string failure = item_err().empty() ? lang_get("Chat Room message rejected") : item_err();
             ifile_delete_all(said.gid, said.params.fids);
@@ -115,16 +113,16 @@ std::string store_lines(saying said) {
         }
         cmd_push_gid(said.gid);
     }
-    return "";
+    return {};
 }
 
-void answer_saying(chan& c, const std::string& failure) {
+void answer_saying(chan& c, const refusal& why) {
     if (!c.client) {
-        tpl_reset(failure.empty() ? "isfiles" : "message");
-        tpl_set("error", failure);
+        tpl_reset(why ? "message" : "isfiles");
+        tpl_set("error", why.value_or(""));
         cmd_chat_menu(c);
-    } else if (!failure.empty()) {
-        cmd_ok(false, failure);
+    } else if (why) {
+        cmd_ok(false, *why);
     } else if (form_value_specified("is_chat_listening")) {
         cmd_ok_lang(true, "OK");
     } else {
@@ -148,7 +146,7 @@ void cmd_chat_say(chan& c) {
 
 // ---- Moderating
 
-std::string say_again(int gid, const idx_item& line) {
+refusal say_again(int gid, const idx_item& line) {
     const std::optional<std::string> stored =
         line.is_encrypted || line.is_signed ? item_get_item(gid, line) : std::nullopt;
     const item_parameters params{.from_hid = line.from_hid,
@@ -167,14 +165,14 @@ std::string say_again(int gid, const idx_item& line) {
     for (const int fid : line.fids)
         if (!ifile_set_item(gid, fid, copy.number)) emsg("File %d of room %d has lost its line\n", fid, gid);
     cmd_push_gid(gid);
-    return "";
+    return {};
 }
 
 void cmd_chat_moderate(bool accept) {
     const int gid = form_find_int("gid"), n = form_find_int("mid");
     if (!chat_check(gid)) return;
-    const std::string failure = cmd_chat_moderate_mid(gid, n, accept);
-    cmd_ok(failure.empty(), failure.empty() ? std::to_string(n) : cmd_echo(failure));
+    if (refusal why = cmd_chat_moderate_mid(gid, n, accept)) return cmd_ok(false, cmd_echo(*why));
+    cmd_okf(true, "%d", n);
 }
 
 const command_table commands{
@@ -186,13 +184,14 @@ const command_table commands{
 
 }  // namespace
 
-std::string cmd_chat_moderate_mid(int gid, int n, bool accept) {
+refusal cmd_chat_moderate_mid(int gid, int n, bool accept) {
     const gdat* room = group_local(gid);
     if (!room || !group_ischat(*room) || !member_can_moderate(gid, cur.user.hid, cur.user.uid))
         return lang_get("You do not have permission to moderate this chat room");
     const std::optional<idx_item> line = idx_read_item(gid, n);
     if (!line) return lang_get("That message no longer exists");
     if (accept)
-        if (std::string failure = say_again(gid, *line); !failure.empty()) return failure;
-    return item_del(gid, n) ? "" : lang_get("The line could not be deleted");
+        if (refusal why = say_again(gid, *line)) return why;
+    if (!item_del(gid, n)) return lang_get("The line could not be deleted");
+    return {};
 }

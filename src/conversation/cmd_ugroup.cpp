@@ -216,8 +216,7 @@ void cmd_ugroup_send(chan& c) {
         form_def("to_filter") ? form_find_int("to_filter") : ini_get_int(setting::default_ugroup_filter_index);
     std::string name = ugroup_display(ugid);
     if (hid == host_id()) {
-        const std::string refusal = ugroup_send_check(ugid, cur.user.hid, cur.user.uid);
-        if (!refusal.empty()) return cmd_ok(false, refusal);
+        if (refusal why = ugroup_send_check(ugid, cur.user.hid, cur.user.uid)) return cmd_ok(false, *why);
     } else {
         const std::optional<friend_entry> listed = user_ugroup_find(cur.user.uid, hid, ugid);
         if (!listed) return cmd_ok_langf(false, "Can't find user group %d,%d", hid, ugid);

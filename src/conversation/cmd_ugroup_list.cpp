@@ -74,18 +74,16 @@ void cmd_ugroup_list_save(chan& c) {
     if (outcome_needs_page(saved ? user_result{true, lang_get("Saved")} : outcome_not_saved())) cmd_ugroup_list(c);
 }
 
-// "" when he has joined.
-std::string join(int hid, int ugid) {
+refusal join(int hid, int ugid) {
     const std::optional<friend_entry> listed = user_ugroup_find(cur.user.uid, hid, ugid);
     if (listed && !is_stale(*listed) && (listed->flags & (umember_flag::can_find | umember_flag::can_see)))
-        return choose(*listed, listed->flags | umember_flag::can_see) ? "" : outcome_not_saved().text;
+        return outcome_unless_saved(choose(*listed, listed->flags | umember_flag::can_see));
     if (hid != host_id()) return lang_get("Can't join non-local user groups");
 
     const std::optional<uint32_t> flags = ugroup_member_set2(
         ugid, cur.user.display, hid, cur.user.uid, umember_flag::can_see | umember_flag::can_find, cur.user.isroot);
     if (!flags) return lang_stringf("Not allowed to join user group (%d)", ugid);
-    return user_ugroup_set(cur.user.uid, hid, ugid, *flags, ugroup_display(ugid), false) ? ""
-                                                                                         : outcome_not_saved().text;
+    return outcome_unless_saved(user_ugroup_set(cur.user.uid, hid, ugid, *flags, ugroup_display(ugid), false));
 }
 
 void cmd_ugroup_join(chan& c) {
@@ -152,9 +150,9 @@ void cmd_ugroup_list_cb() {
 
 bool cmd_ugroup_join2(chan& c) {
     if (!own_account()) return false;
-    const std::string refusal = join(form_find_int("hid"), form_find_int("ugid"));
-    if (!refusal.empty()) cmd_ugroup_message(c, false, false, refusal);
-    return refusal.empty();
+    const refusal why = join(form_find_int("hid"), form_find_int("ugid"));
+    if (why) cmd_ugroup_message(c, false, false, *why);
+    return !why;
 }
 
 void cmd_ugroup_search(chan&, bool admin) {

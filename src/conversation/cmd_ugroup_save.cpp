@@ -128,14 +128,13 @@ bool take_owner(ugroup_edit& edit) {
 
 // ---- Checks and storing
 
-std::string too_many_members(const umember_list& list) {
+refusal check_size(const umember_list& list) {
     const auto stays = [](const umember& member) { return !(member.flags & umember_flag::deleted); };
-    if (size_t(std::ranges::count_if(list, stays)) <= ugroup_max_members) return "";
+    if (size_t(std::ranges::count_if(list, stays)) <= ugroup_max_members) return {};
     return lang_stringf("The user group is too large. Maximum allowed is %d", int(ugroup_max_members));
 }
 
-// "" when it may be stored.
-std::string check_edit(const ugroup_edit& edit) {
+refusal check_edit(const ugroup_edit& edit) {
     const std::string& name = edit.group.name;
     if (edit.group.ugid == 0 && !edit.admin && !user_change_num_ugroups(cur.user.uid, 0))
         return lang_get("You have too many existing user groups");
@@ -147,7 +146,7 @@ std::string check_edit(const ugroup_edit& edit) {
         if (name.size() < 2) return lang_get("A name needs at least two letters.");
         return lang_get("A name cannot hold quotation marks, commas, semicolons, backslashes, < or >.");
     }
-    return too_many_members(edit.list);
+    return check_size(edit.list);
 }
 
 bool is_known_to_others(const ugroup_edit& edit) {
@@ -187,8 +186,7 @@ bool store(ugroup_edit& edit) {
     return true;
 }
 
-// "" when it has been stored.
-std::string save_do(ugroup_edit& edit) {
+refusal save_do(ugroup_edit& edit) {
     if (edit.manages) take_settings(edit);
     take_rows(edit);
     // When the setting has just been switched on, all receivers are new to each other.
@@ -196,11 +194,11 @@ std::string save_do(ugroup_edit& edit) {
     ugroup_queue_friends(edit.group, were_friends ? edit.before : umember_list(), edit.list);
 
     const bool has_owner = take_owner(edit);
-    if (std::string refusal = check_edit(edit); !refusal.empty()) return refusal;
+    if (refusal why = check_edit(edit)) return why;
     if (!has_owner) return lang_get("New owner must be an existing member");
     if (edit.manages) edit.group.flags = with_flags(edit.group.flags, ugroup_flag::is_public, is_known_to_others(edit));
     mark_whom_to_tell(edit);
-    return store(edit) ? "" : outcome_not_saved().text;
+    return outcome_unless_saved(store(edit));
 }
 
 // Nothing, and answered, when there is no such group or he may not make one.
@@ -262,17 +260,17 @@ void cmd_ugroup_save(chan& c, bool admin) {
     std::optional<ugroup_edit> edit = begin_edit(c, admin);
     if (!edit) return;
     const std::string action = form_find(admin ? "cmd_ugroup_save_admin" : "cmd_ugroup_save");
-    std::string refusal = save_do(*edit);
-    if (refusal.empty() && action == "cmd_ugroup_delete" && edit->manages && !ugroup_delete(edit->group.ugid))
-        refusal = outcome_not_saved().text;
-    if (refusal.empty())
+    refusal why = save_do(*edit);
+    if (!why && action == "cmd_ugroup_delete" && edit->manages)
+        why = outcome_unless_saved(ugroup_delete(edit->group.ugid));
+    if (!why)
         return cmd_change_in_turns(c, ugroup_work_queue, [&c, ugid = edit->group.ugid, action, admin] {
             answer_save(c, ugid, action, admin);
         });
 
     turns_begin(ugroup_work_queue);
-    if (cur.is_zelvik_client) return cmd_ok(false, refusal);
-    tpl_set("message", refusal);
+    if (cur.is_zelvik_client) return cmd_ok(false, *why);
+    tpl_set("message", *why);
     cmd_ugroup(c, edit->group, edit->list, false, admin);
 }
 
@@ -289,8 +287,7 @@ void r_ugroup_adding(chan& c, bool admin) {
     const std::vector<member_row> rows = form_rows();
     for (const member_row& row : rows)
         umembers_set(edit.list, row.hid, row.uid, row.display, umember_default_flags(edit.before), true);
-    if (const std::string refusal = too_many_members(edit.list); !refusal.empty())
-        return cmd_ugroup_message(c, false, admin, refusal);
+    if (refusal why = check_size(edit.list)) return cmd_ugroup_message(c, false, admin, *why);
     if (!umembers_save(ugid, edit.list)) return cmd_ugroup_message(c, false, admin, outcome_not_saved().text);
 
     ugroup_queue_restrictions(edit.group, edit.before, edit.group, edit.list);

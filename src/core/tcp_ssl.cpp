@@ -99,8 +99,7 @@ void create_certificate(const std::string& certificate_file, const std::string& 
         emsg("Could not create a certificate (%s)\n", certificate_file.c_str());
 }
 
-std::optional<std::string> load_keys(SSL_CTX* context, const std::string& key_file,
-                                     const std::string& certificate_file) {
+refusal load_keys(SSL_CTX* context, const std::string& key_file, const std::string& certificate_file) {
     if (SSL_CTX_use_certificate_file(context, certificate_file.c_str(), SSL_FILETYPE_PEM) != 1)
         return "use_certificate_file failed (" + certificate_file + ")";
     if (SSL_CTX_use_PrivateKey_file(context, key_file.c_str(), SSL_FILETYPE_PEM) != 1)
@@ -118,7 +117,7 @@ tcp_ssl::~tcp_ssl() {
 }
 
 bool kalto_ssl_init() {
-    if (auto reason = tcp_ssl_init()) emsg("SSL Initialisation fail (%s)\n", reason->c_str());
+    if (refusal why = tcp_ssl_init()) emsg("SSL Initialisation fail (%s)\n", why->c_str());
 
     std::string key_file = chan_server_private_key_name();
     std::string certificate_file = chan_server_certificate_name();
@@ -127,17 +126,17 @@ bool kalto_ssl_init() {
     if (!lib_exists(key_file)) create_key(key_file, certificate_file, random_file);
     if (!lib_exists(certificate_file)) create_certificate(certificate_file, key_file);
 
-    std::optional<std::string> reason = tcp_ssl_set_keys(key_file, certificate_file);
-    if (reason) emsg("SSL Key Initialisation fail (%s)\n", reason->c_str());
+    const refusal why = tcp_ssl_set_keys(key_file, certificate_file);
+    if (why) emsg("SSL Key Initialisation fail (%s)\n", why->c_str());
     tcp_ssl_set_methods(true, true, ini_true(setting::ssl_allow_version3), ini_get(setting::ssl_cipher_suite));
-    return !reason;
+    return !why;
 }
 
 const char* kalto_ssl_version() {
     return OpenSSL_version(OPENSSL_VERSION);
 }
 
-std::optional<std::string> tcp_ssl_init() {
+refusal tcp_ssl_init() {
     static bool tried = false;
     if (std::exchange(tried, true)) return std::nullopt;
     if (OPENSSL_init_ssl(OPENSSL_INIT_LOAD_SSL_STRINGS, nullptr) != 1) return "SSL_Library_Init call failed";
@@ -149,15 +148,15 @@ std::optional<std::string> tcp_ssl_init() {
     return std::nullopt;
 }
 
-std::optional<std::string> tcp_ssl_set_keys(const std::string& key_file, const std::string& certificate_file) {
+refusal tcp_ssl_set_keys(const std::string& key_file, const std::string& certificate_file) {
     // A context holds one pair for each kind of key, so only a new one is rid of the old pair. And files that do not
     // fit, met at a reload, leave the working pair in place.
     std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> fresh(new_context(TLS_server_method()), SSL_CTX_free);
     if (!fresh) return "SSL failed to create server context";
-    std::optional<std::string> reason = load_keys(fresh.get(), key_file, certificate_file);
-    if (!reason) SSL_CTX_free(std::exchange(server_ctx, fresh.release()));  // open connections keep theirs
+    refusal why = load_keys(fresh.get(), key_file, certificate_file);
+    if (!why) SSL_CTX_free(std::exchange(server_ctx, fresh.release()));  // open connections keep theirs
     tcp_ssl_log_errors2();
-    return reason;
+    return why;
 }
 
 void tcp_ssl_set_methods(bool allow_tls1, bool allow_ssl2, bool allow_ssl3, const std::string& cipher_list) {

@@ -4,11 +4,12 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <source_location>
 #include <span>
 #include <string>
 #include <string_view>
+
+#include "base/refusal.h"
 
 struct ssl_st;
 
@@ -33,9 +34,9 @@ struct tcp_ssl {
 bool kalto_ssl_init();
 const char* kalto_ssl_version();
 
-// The steps of kalto_ssl_init. The first two give the reason when they fail.
-std::optional<std::string> tcp_ssl_init();
-std::optional<std::string> tcp_ssl_set_keys(const std::string& key_file, const std::string& certificate_file);
+// The steps of kalto_ssl_init.
+refusal tcp_ssl_init();
+refusal tcp_ssl_set_keys(const std::string& key_file, const std::string& certificate_file);
 void tcp_ssl_set_methods(bool allow_tls1, bool allow_ssl2, bool allow_ssl3, const std::string& cipher_list);
 
 // Starts SSL on a connected, non-blocking socket; null when that fails. A client says its greeting at once; the

@@ -81,7 +81,7 @@ void set_news_names(const gdat& group, const std::string& title) {
 
 // ---- Entering
 
-std::string group_check2(int gid, const char* kind, bool is_chat) {
+refusal group_check2(int gid, const char* kind, bool is_chat) {
     if (is_chat && !user_can_use_chat_rooms(cmd_cur_inf())) return lang_get("You are not allowed to use chat rooms");
     if (!is_chat && !user_can_use_discussions(cmd_cur_inf()))
         return lang_get("You are not allowed to use discussion groups");
@@ -91,13 +91,13 @@ std::string group_check2(int gid, const char* kind, bool is_chat) {
         return lang_stringf("You've been banned from that %s", kind);
     if (!member_can_read(gid, cmd_cur_hid(), cmd_cur_uid()))
         return lang_stringf("You aren't allowed to enter that %s", kind);
-    return "";
+    return {};
 }
 
 bool group_check(int gid, const char* kind, bool is_chat) {
-    const std::string reason = group_check2(gid, kind, is_chat);
-    if (!reason.empty()) cmd_ok(false, reason);
-    return reason.empty();
+    const refusal why = group_check2(gid, kind, is_chat);
+    if (why) cmd_ok(false, *why);
+    return !why;
 }
 
 bool disc_check(int gid) {

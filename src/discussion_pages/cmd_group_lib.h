@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/refusal.h"
 #include "discussions/item_access.h"
 #include "discussions/member_record.h"
 
@@ -16,7 +17,7 @@ struct Uinf;
 
 // ---- Entering. `kind` is the noun in a refusal, translated already; `is_chat` says which feature he needs.
 
-std::string group_check2(int gid, const char* kind, bool is_chat);        // why he may not; "" when he may
+refusal group_check2(int gid, const char* kind, bool is_chat);
 [[nodiscard]] bool group_check(int gid, const char* kind, bool is_chat);  // when it says no, it has answered
 [[nodiscard]] bool disc_check(int gid);
 // Whether he has the feature, discussions or chat rooms, to which the group belongs. For nobody, the site's settings.

@@ -10,7 +10,6 @@
 #include "base/emsg.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
-#include "base/refusal.h"
 #include "base/safe.h"
 #include "core/identity.h"
 #include "core/ini.h"
@@ -216,17 +215,17 @@ struct member_editor {
     int language;
 };
 
-// Why the row has not been saved; "" when it has, or was to be passed over.
-std::string save_row(const gdat& group, const member_row& member, const member_editor& editor) {
+// Nothing as well when the row was to be passed over.
+refusal save_row(const gdat& group, const member_row& member, const member_editor& editor) {
     const int gid = group.gid;
-    if (refusal why = check_world(group, member)) return *why;
+    if (refusal why = check_world(group, member)) return why;
 
     const bool editor_changes_group = editor.as_admin || member_can_mod(gid, editor.hid, editor.uid);
     const bool editor_moderates = editor.as_admin || member_can_moderate(gid, editor.hid, editor.uid);
     const bool is_administrator = member_can_mod(gid, member.hid, member.uid);
     if (!editor_changes_group && is_administrator && member_can_add(gid, member.hid, member.uid)) {
         imsg("Disallowing access changes to group admin user\n");
-        return "";
+        return {};
     }
     if (!editor.as_admin && is_administrator && (member.rights.banned || member.choices.delete_it))
         return lang_get("You can't ban group administrators");
@@ -237,27 +236,25 @@ std::string save_row(const gdat& group, const member_row& member, const member_e
     if (!editor_moderates) rights.moderator = before.moderator;
     group_choices choices = member.choices;
     if (!editor.as_admin && !editor.isroot) choices.auto_open = before.auto_open;
-    const bool saved =
-        member_local(gid, member.user(), choices, rights) && follow_record(gid, member.hid, member.uid, choices);
-    return saved ? "" : outcome_not_saved().text;
+    return outcome_unless_saved(member_local(gid, member.user(), choices, rights) &&
+                                follow_record(gid, member.hid, member.uid, choices));
 }
 
 // One who is a member already keeps his rights and his choices.
-std::string add_row(const gdat& group, const member_row& member, const member_editor&) {
-    if (refusal why = check_world(group, member)) return *why;
+refusal add_row(const gdat& group, const member_row& member, const member_editor&) {
+    if (refusal why = check_world(group, member)) return why;
     const group_choices choices =
         member_choices(member_find(group.gid, member.hid, member.uid).value_or(member_struct()));
-    const bool saved = member_local_default(group.gid, member.user(), choices) &&
-                       follow_record(group.gid, member.hid, member.uid, choices);
-    return saved ? "" : outcome_not_saved().text;
+    return outcome_unless_saved(member_local_default(group.gid, member.user(), choices) &&
+                                follow_record(group.gid, member.hid, member.uid, choices));
 }
 
 // Nothing when the group is missing or not his to look after, and then it has answered.
-std::optional<gdat> group_to_change(bool as_admin, const char* if_missing, const char* refusal) {
+std::optional<gdat> group_to_change(bool as_admin, const char* if_missing, const char* if_not_his) {
     const int gid = form_find_int("gid");
     std::optional<gdat> group = group_getrec(host_id(), gid);
     if (group && may_change_members(gid, as_admin)) return group;
-    cmd_ok(false, group ? refusal : if_missing);
+    cmd_ok(false, group ? if_not_his : if_missing);
     return std::nullopt;
 }
 
@@ -285,17 +282,17 @@ struct member_saving {
     member_editor editor;
     std::vector<member_row> rows;
     size_t next = 0;
-    std::string refusal = {};  // of the row that ended it
+    refusal failure = {};  // of the row that ended it
 };
-using row_saver = std::string (*)(const gdat& group, const member_row& member, const member_editor& editor);
+using row_saver = refusal (*)(const gdat& group, const member_row& member, const member_editor& editor);
 
 bool save_turn(member_saving& saving, row_saver save, const turn& time) {
     const lang_scope his_language(saving.editor.language);
-    while (saving.refusal.empty() && saving.next < saving.rows.size()) {
-        saving.refusal = save(saving.group, saving.rows[saving.next++], saving.editor);
+    while (!saving.failure && saving.next < saving.rows.size()) {
+        saving.failure = save(saving.group, saving.rows[saving.next++], saving.editor);
         if (time.is_over()) break;
     }
-    return saving.refusal.empty() && saving.next < saving.rows.size();
+    return !saving.failure && saving.next < saving.rows.size();
 }
 
 void save_rows(chan& c, const gdat& group, bool as_admin, const char* address_field, row_saver save,
@@ -306,8 +303,8 @@ void save_rows(chan& c, const gdat& group, bool as_admin, const char* address_fi
     cmd_change_in_turns(
         c, [saving, save](const turn& time) { return save_turn(*saving, save, time); },
         [saving, show] {
-            if (saving->refusal.empty()) return show();
-            refuse(saving->group.gid, saving->refusal, saving->editor.as_admin);
+            if (!saving->failure) return show();
+            refuse(saving->group.gid, *saving->failure, saving->editor.as_admin);
         });
 }
 

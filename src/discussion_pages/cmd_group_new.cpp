@@ -6,7 +6,6 @@
 #include "base/emsg.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
-#include "base/refusal.h"
 #include "base/safe.h"
 #include "core/ini.h"
 #include "discussion_pages/cmd_group_lib.h"
@@ -101,15 +100,13 @@ refusal check_right(int gid, bool as_admin) {
     return {};
 }
 
-std::string check_news_name() {
+refusal check_news_name() {
     const std::string& name = form_find("usenet");
-    if (name.empty())
-        return form_def("ispull") || form_def("isnntp") || form_def("ispullonly")
-                   ? lang_get("Must specify a news group name")
-                   : "";
-    return user_field_isvalid(name, not_in_news_names)
-               ? ""
-               : lang_get("News group/email name is invalid. It must contain no spaces");
+    const bool needs_one = form_def("ispull") || form_def("isnntp") || form_def("ispullonly");
+    if (name.empty() && needs_one) return lang_get("Must specify a news group name");
+    if (!name.empty() && !user_field_isvalid(name, not_in_news_names))
+        return lang_get("News group/email name is invalid. It must contain no spaces");
+    return {};
 }
 
 void add_test_copies(group_options options) {
@@ -123,8 +120,8 @@ void add_test_copies(group_options options) {
 }
 
 group_add_result save_form(int gid, bool as_admin) {
-    if (std::string reason = check_news_name(); !reason.empty()) return {.error = std::move(reason)};
-    if (std::string reason = cmd_group_restriction_refusal(gid); !reason.empty()) return {.error = std::move(reason)};
+    if (refusal why = check_news_name()) return {.error = std::move(*why)};
+    if (refusal why = cmd_group_restriction_refusal(gid)) return {.error = std::move(*why)};
     group_options options = cmd_group_options_from_form();
     options["usenet"] = form_find("usenet");
     options["isgroup"] = "on";
@@ -222,12 +219,12 @@ void cmd_tpl_set_group(const gdat& group) {
 }
 
 // One that restricts the group already may stay, whoever saves the form.
-std::string cmd_group_restriction_refusal(int gid) {
+refusal cmd_group_restriction_refusal(int gid) {
     const int ugid = form_def("is_ugroup") ? form_find_int("ugroup") : 0;
     const gdat* edited = group_local(gid);
     if (ugid < 1 || (edited && edited->ugroup == ugid) || cur.is_admin_cmd ||
         ugroup_is_known_to(ugid, cmd_cur_hid(), cmd_cur_uid()))
-        return "";
+        return {};
     return lang_stringf("No such user group (%d)", ugid);
 }
 
@@ -255,7 +252,7 @@ void cmd_tpl_group_reset() {
     for (const group_info_row& option : group_info())
         if (option.is_flag) tpl_check_reset(option.name);
     tpl_set_on("iscreate", form_find_int("gid") < 1);
-    const bool has_choice = form_def("is_ugroup") && cmd_group_restriction_refusal(form_find_int("gid")).empty();
+    const bool has_choice = form_def("is_ugroup") && !cmd_group_restriction_refusal(form_find_int("gid"));
     cmd_tpl_set_ugroup_options(cmd_cur_local_uid(), has_choice ? std::max(form_find_int("ugroup"), 0) : 0);
 }
 

@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "base/refusal.h"
 #include "discussions/group_record.h"
 
 struct chan;
@@ -19,8 +20,8 @@ void cmd_tpl_set_group(const gdat& group);  // the form's variables, all but int
 // ugroup_options: the user groups that this user may choose; for a uid below 1, the server's first 100.
 // `selected` is 0 for none, and -1 asks him to choose.
 void cmd_tpl_set_ugroup_options(int uid, int selected);
-// Why the group `gid` cannot be restricted to the user group that the form names; "" when it can.
-std::string cmd_group_restriction_refusal(int gid);
+// Whether the group `gid` can be restricted to the user group that the form names.
+refusal cmd_group_restriction_refusal(int gid);
 void cmd_tpl_group_reset();  // after a refusal: the form's variables as they were sent, with the chosen user group
 
 // The fields of group_info, and "ugroup" when there is "is_ugroup". A group that is changed keeps its days and its user

@@ -132,7 +132,7 @@ struct posting {
 };
 
 struct post_result {
-    std::string refusal;
+    std::string error;
     item_outcome stored = {};
 };
 
@@ -153,7 +153,7 @@ std::string daily_refusal(const std::string& reason) {
                                         : lang_get("The administrators of this site can change that limit."));
 }
 
-std::string check_posting(const posting& post) {
+refusal check_posting(const posting& post) {
     if (post.subject.size() > max_subject_bytes)
         return lang_stringf("Subject (%s bytes) is too long. Maximum allowed is %s bytes",
                             lib_comma(post.subject.size()).c_str(), lib_comma(max_subject_bytes).c_str());
@@ -167,12 +167,11 @@ std::string check_posting(const posting& post) {
             return daily_refusal(today.reason);
     if (post.edit_item > 0 && !cmd_can_edit_article(post.gid, post.edit_item))
         return lang_get("You are not allowed to edit that article");
-    return "";
+    return {};
 }
 
-// The reason of a failure, and "" for none.
-std::string find_uploads(std::vector<upload>& uploads) {
-    if (std::string reason = cmd_parse_incoming_forwarded_attachments(); !reason.empty()) return reason;
+refusal find_uploads(std::vector<upload>& uploads) {
+    if (refusal why = cmd_parse_incoming_forwarded_attachments()) return why;
     int64_t total = 0;
     for (int k = 0; !form_find_attachment(cmd_attach_var(k)).empty(); k++) {
         const std::string field = cmd_attach_var(k), path = form_find_attachment(field);
@@ -188,7 +187,7 @@ std::string find_uploads(std::vector<upload>& uploads) {
         const std::string name = outside_header_value(lib_file_name(attach_name(field)));
         uploads.push_back({path, name.empty() ? field : name, attach_type(field), size});
     }
-    return "";
+    return {};
 }
 
 // They are copied: the files of a draft must outlast a post that fails.
@@ -226,7 +225,7 @@ std::string head_of(chan& c, const gdat& group, const posting& post, const ifile
 
 post_result post_new(chan& c, const gdat& group, const posting& post) {
     std::vector<upload> uploads;
-    if (std::string reason = find_uploads(uploads); !reason.empty()) return {reason};
+    if (refusal why = find_uploads(uploads)) return {*why};
     const ifile_rec author{.item = group_get_next_id(post.gid),
                            .from_hid = cmd_cur_hid(),
                            .from_uid = cmd_cur_uid(),
@@ -247,7 +246,7 @@ post_result post_new(chan& c, const gdat& group, const posting& post) {
     post_result result{lang_get("Failed to save attachment")};
     if (store_uploads(post.gid, uploads, author, params)) result = store_result(item_put_tof(post.gid, text, params));
     if (!result.stored) {
-        imsg("Unable to write item %s\n", result.refusal.c_str());
+        imsg("Unable to write item %s\n", result.error.c_str());
         ifile_delete_all(post.gid, params.fids);
     }
     return result;
@@ -273,7 +272,7 @@ post_result post_edit(const posting& post) {
 post_result post_do(chan& c, const posting& post) {
     const std::optional<gdat> group = group_getrec(host_id(), post.gid);
     if (!group) return {lang_get("Unable to add item, config problem")};
-    if (std::string reason = check_posting(post); !reason.empty()) return {reason};
+    if (refusal why = check_posting(post)) return {*why};
     return post.edit_item > 0 ? post_edit(post) : post_new(c, *group, post);
 }
 
@@ -316,10 +315,10 @@ void r_post_save_draft(const posting& post) {
     cmd_parse_incoming_message_parameters(draft);
     umsg_set_recipients(draft, to);
     draft.text = post.text;
-    std::string reason = cmd_parse_incoming_forwarded_attachments();
-    if (reason.empty()) reason = cmd_parse_incoming_attachments(draft);
-    if (reason.empty()) reason = cmd_save_draft(std::move(draft));
-    if (!reason.empty()) cmd_ok(false, cmd_echo(reason));
+    refusal why = cmd_parse_incoming_forwarded_attachments();
+    if (!why) why = cmd_parse_incoming_attachments(draft);
+    if (!why) why = cmd_save_draft(std::move(draft));
+    if (why) cmd_ok(false, cmd_echo(*why));
 }
 
 // ---- Commands
@@ -340,7 +339,7 @@ void cmd_test_post(chan& c) {
         const post_result result =
             post_do(c, {base.gid, (base.subject.empty() ? "Test Posts" : base.subject) + number,
                         (base.text.empty() ? "Test Posts Content" : base.text) + number, base.reply_to});
-        if (!result.stored) return cmd_ok(false, cmd_echo(result.refusal));
+        if (!result.stored) return cmd_ok(false, cmd_echo(result.error));
     }
     cmd_ok_lang(true, "OK");
 }
@@ -351,7 +350,7 @@ void r_post(chan& c) {
     if (form_def("save_draft")) return r_post_save_draft(post);
     if (!post_check(post.gid)) return;
     const post_result result = post_do(c, post);
-    if (!result.stored) return cmd_ok(false, cmd_echo(str_trim(result.refusal)));
+    if (!result.stored) return cmd_ok(false, cmd_echo(str_trim(result.error)));
     delete_posted_draft();
     if (!group_ischat(*group_local(post.gid))) return confirm(post, result.stored);
     if (post.edit_item <= 0) cmd_push_gid(post.gid);

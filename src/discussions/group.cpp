@@ -4,6 +4,7 @@
 
 #include "base/lib_misc.h"
 #include "base/lib_time.h"
+#include "base/refusal.h"
 #include "base/safe.h"
 #include "core/ini.h"
 #include "core/kalto.h"
@@ -36,21 +37,21 @@ int group_field(int hid, int gid, int32_t gdat::*field) {
     return group ? group->*field : 0;
 }
 
-// ---- Making and changing. A refusal is its reason; "" is none.
+// ---- Making and changing
 
-std::string refusal_by_master() {
-    if (!kalto_isslave()) return "";
+refusal check_allowance() {
+    if (!kalto_isslave()) return {};
     const std::optional<int> granted = group_allowance(host_id());
     if (!granted) return lang_get("Can't create global group - can't contact master server");
     const int used = get_groups_used_by(host_id());
-    if (used < *granted) return "";
+    if (used < *granted) return {};
     return str_format("Too many locally hosted global groups (%d used of %d maximum)", used, *granted);
 }
 
 // Lengths are counted in bytes, of which a letter of another alphabet takes two or more.
-std::string refusal_of_title(const std::string& title, std::string_view news_name) {
+refusal check_title(const std::string& title, std::string_view news_name) {
     const bool fits = news_name.size() + 1 + title.size() <= gdat_title_max;
-    if (fits && group_title_valid(title)) return "";
+    if (fits && group_title_valid(title)) return {};
     if (cur.is_zelvik_client) return lang_get("Invalid group title");
     if (title.size() > group_title_max)
         return lang_get("That name is too long. 80 letters fit, or 40 of alphabets such as Greek or Russian.");
@@ -59,8 +60,8 @@ std::string refusal_of_title(const std::string& title, std::string_view news_nam
     return lang_get("A name cannot hold quotation marks, apostrophes, semicolons, backslashes, < or >.");
 }
 
-std::string refusal_of_names(int gid, const std::string& title, std::string_view news_name, bool is_nntp) {
-    if (std::string refusal = refusal_of_title(title, news_name); !refusal.empty()) return refusal;
+refusal check_names(int gid, const std::string& title, std::string_view news_name, bool is_nntp) {
+    if (refusal why = check_title(title, news_name)) return why;
     if (group_find_just_title(title, false, gid)) return lang_get("Sorry, that group name already exists");
     if (is_nntp && group_find_nntp_title(news_name, false, gid))
         return lang_get("Sorry, that NNTP news group name already exists");
@@ -69,7 +70,7 @@ std::string refusal_of_names(int gid, const std::string& title, std::string_view
     if (title == group_info_clean(""))
         return cur.is_zelvik_client ? lang_get("Missing data, title required")
                                     : lang_get("A name needs at least two letters.");
-    return "";
+    return {};
 }
 
 int group_next_gid() {
@@ -111,9 +112,9 @@ group_add_result group_add(const group_options& options, int gid) {
     const std::string_view news_name = utf8_cut(group_option(options, "usenet"), form_text_max);
     const std::string title = group_info_clean(str_trim(utf8_cut(group_option(options, "title"), form_text_max)));
 
-    std::string refusal = is_new && group_isworldwide(group) ? refusal_by_master() : "";
-    if (refusal.empty()) refusal = refusal_of_names(gid, title, news_name, group_isnntp(group));
-    if (!refusal.empty()) return {.error = refusal};
+    refusal why = is_new && group_isworldwide(group) ? check_allowance() : std::nullopt;
+    if (!why) why = check_names(gid, title, news_name, group_isnntp(group));
+    if (why) return {.error = std::move(*why)};
 
     if (is_new) group.gid = group_next_gid();
     group.flags.set(group_flag::isnntpname);

@@ -8,6 +8,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
+#include "base/refusal.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/kalto.h"
@@ -33,8 +34,7 @@ time_t last_update_send_time = 0;
 
 // ---- The login
 
-// "" when the two versions can work together.
-std::string version_refusal(const std::string& theirs, const std::string& required) {
+refusal check_versions(const std::string& theirs, const std::string& required) {
     const char* ours = kalto_program_version();
     if (lib_version_to_int(theirs) < lib_version_to_int(kalto_slave_version_required())) {
         imsg("Slave version %s tried to login, but slaves must be at least version %s\n", theirs.c_str(),
@@ -42,7 +42,7 @@ std::string version_refusal(const std::string& theirs, const std::string& requir
         return str_format("Your version (%s) is to old. Need at least version %s", theirs.c_str(),
                           kalto_slave_version_required());
     }
-    if (lib_version_to_int(ours) >= lib_version_to_int(required)) return "";
+    if (lib_version_to_int(ours) >= lib_version_to_int(required)) return {};
     imsg("Slave version %s tried to login and required master version %s, but we are verson %s\n", theirs.c_str(),
          required.c_str(), ours);
     return str_format("This master server (version %s) is to old. Your version %s requires a master server of at least "
@@ -156,14 +156,14 @@ void tomaster_login_request(chan& c) {
     cur.reply.sent = true;
     const std::string version = form_find("my_version");
     tmsg("slave-login got slave ver=%s\n", version.c_str());
-    const std::string refusal = version_refusal(version, form_find("master_version_required"));
+    const refusal why = check_versions(version, form_find("master_version_required"));
     // A refused version must not get in with the challenge of an earlier request.
-    c.code = refusal.empty() ? std::max(lib_rand(), 1) : 0;
+    c.code = why ? 0 : std::max(lib_rand(), 1);
     link_peer_of(c).version = lib_version_to_int(version);
-    if (refusal.empty()) imsg("Received login request from slave version %s\n", version.c_str());
+    if (!why) imsg("Received login request from slave version %s\n", version.c_str());
 
     const std::string form =
-        refusal.empty() ? challenge_form(c.code) : sform_fields({{"cmd", "toslave_cant_login"}, {"reason", refusal}});
+        why ? sform_fields({{"cmd", "toslave_cant_login"}, {"reason", *why}}) : challenge_form(c.code);
     imsg(master_respond(c, form + "&") ? "Successfully sent login request data to slave\n"
                                        : "Failed to send login request data to slave\n");
 }

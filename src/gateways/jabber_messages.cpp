@@ -8,6 +8,7 @@
 #include "base/lib_mail.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
+#include "base/refusal.h"
 #include "base/safe.h"
 #include "core/ini.h"
 #include "gateways/gateway_delivery.h"
@@ -119,8 +120,8 @@ std::string failure_notice(int uid, const std::string& address, const xml_elemen
     return gateway_failure_notice(address, why, xml_child_text(error, "body"));
 }
 
-// Why it is to go back; "" when it is delivered, delayed or of no interest.
-std::string jabber_server_message_do(const xml_element& message, stanza_origin origin) {
+// A refused message goes back. One that is delivered, delayed or of no interest is done with.
+refusal jabber_server_message_do(const xml_element& message, stanza_origin origin) {
     transport_user* entry = jabber_entry_addressed(message);
     const int uid = entry ? jabber_user_to_uid(*entry) : 0;
     if (uid == 0) return lang_stringf("There is no user called \"%s\"", xml_attribute(message, "to").c_str());
@@ -128,30 +129,30 @@ std::string jabber_server_message_do(const xml_element& message, stanza_origin o
     if (is_error && jabber_error_code(message) == jabber_registration_required) {
         imsg("Jabber transport user not registered\n");
         jabber_registration_lost(*entry);
-        return "";
+        return {};
     }
     imsg("jabber_incoming_message(%s)\n", entry->user_name.c_str());
     const std::string& body = xml_child_text(message, "body");
-    if (jabber_from(message).user.empty() || body == pointless_notice || (body.empty() && !is_error)) return "";
+    if (jabber_from(message).user.empty() || body == pointless_notice || (body.empty() && !is_error)) return {};
 
     const std::string address = jabber_sender_address(*entry, message);
     const std::optional<std::string> name = sender_name(uid, address, message);
     if (!name) {
         delayed_message_add(*entry, message);
-        return "";
+        return {};
     }
     if (jabber_reject_from(*name) || jabber_reject_from(address))
         return str_format("Sorry, we don't deliver messages from \"%s\"", name->c_str());
     const umessage_result result =
         gateway_deliver(uid, {*name, address, xml_child_text(message, "subject"),
                               is_error ? failure_notice(uid, address, message, origin) : body, time_now()});
-    return result ? "" : result.text;
+    if (!result) return result.text;
+    return {};
 }
 
 // ---- Going out
 
-// "" when it can be sent.
-std::string send_check(int uid, const transport_user* entry, std::string_view address) {
+refusal send_check(int uid, const transport_user* entry, std::string_view address) {
     const std::string suffix(jabber_suffix_of(address));
     if (!jabber_enabled()) return "Jabber is disabled on this server";
     if (suffix.empty()) return "Must be an @ symbol in recipient name";
@@ -169,7 +170,7 @@ std::string send_check(int uid, const transport_user* entry, std::string_view ad
         return lang_stringf("You are not currently connected to %s. Reason: %s", entry->name.c_str(), reason.c_str());
     if (jabber_contact_address(*entry, address).empty())
         return lang_stringf("Unknown user name (%s)", std::string(address).c_str());
-    return "";
+    return {};
 }
 
 }  // namespace
@@ -185,7 +186,7 @@ bool jabber_is_jabber_user(int uid, std::string_view address) {
 umessage_result jabber_send_message(int uid, std::string_view address, const umessage_parameters& request) {
     const std::string bare = lib_extract_email(address);
     const transport_user* entry = jabber_transport_find_uid_by_suffix(uid, jabber_suffix_of(bare));
-    if (std::string reason = send_check(uid, entry, bare); !reason.empty()) return {.text = std::move(reason)};
+    if (refusal why = send_check(uid, entry, bare)) return {.text = std::move(*why)};
     if (!request.attachments.empty())
         return {.text = lang_stringf("Sending attachments to %s is not currently supported", entry->name.c_str())};
 
@@ -202,10 +203,10 @@ umessage_result jabber_send_message(int uid, std::string_view address, const ume
 // ---- Coming in
 
 void jabber_server_message(xml_element message, stanza_origin origin) {
-    const std::string reason = jabber_server_message_do(message, origin);
-    if (reason.empty() || jabber_is_error(message)) return;  // two servers must not pass an error to and fro
+    const refusal why = jabber_server_message_do(message, origin);
+    if (!why || jabber_is_error(message)) return;  // two servers must not pass an error to and fro
     const std::string gateway = jabber_from(message).server;
-    jabber_server_send(gateway, jabber_error_reply(std::move(message), 0, reason));
+    jabber_server_send(gateway, jabber_error_reply(std::move(message), 0, *why));
 }
 
 void jabber_lookup_name_result(const xml_element& iq) {

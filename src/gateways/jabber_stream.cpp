@@ -9,6 +9,7 @@
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/outside.h"
+#include "base/refusal.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/chan_listen.h"
@@ -342,8 +343,8 @@ void on_verify_answer(const jabber_info& stream, const xml_element& answer, bool
 
 // ---- What a peer sends
 
-// Why a stanza of a verified stream is refused; "" when it is not.
-std::string address_check(const jabber_info& stream, const xml_element& stanza) {
+// Of a stanza on a verified stream.
+refusal address_check(const jabber_info& stream, const xml_element& stanza) {
     if (xml_attribute(stanza, "from").empty()) return "You must supply a valid from field";
     if (xml_attribute(stanza, "to").empty()) return "You must supply a valid to field";
     const std::string from = jabber_from(stanza).server, to = jabber_to(stanza).server;
@@ -352,7 +353,7 @@ std::string address_check(const jabber_info& stream, const xml_element& stanza) 
                           stream.remote_host.c_str());
     if (!equal_nocase(to, jabber_domain()))
         return str_format("To server name does not match our host name (%s)(%s)", to.c_str(), jabber_domain().c_str());
-    return "";
+    return {};
 }
 
 void refuse_to(std::string_view host, xml_element stanza, std::string_view why) {
@@ -365,8 +366,8 @@ void on_stanza(const jabber_info& stream, xml_element stanza) {
         jabber_send(stream, jabber_error_reply(
                                 std::move(stanza), jabber_unauthorized,
                                 "Server dialback authentication must be completed before you can do anything else"));
-    else if (const std::string why = address_check(stream, stanza); !why.empty())
-        refuse_to(stream.remote_host, std::move(stanza), why);
+    else if (refusal why = address_check(stream, stanza))
+        refuse_to(stream.remote_host, std::move(stanza), *why);
     else
         stanza_handler(std::move(stanza), stanza_origin::peer);
 }

@@ -42,20 +42,19 @@ bool is_plain_address(const std::string& text) {
     return lib_is_email_address(text) && lib_extract_email(text) == text && text.find_first_of(",;<>\"") == text.npos;
 }
 
-// The reason when it is not on its way.
-std::string send_mail(const std::string& from, const std::string& to) {
+refusal send_mail(const std::string& from, const std::string& to) {
     std::string text = form_find("text");
     convert_crlf(text);
     if (!is_plain_address(from)) return lang_get("Your account has no valid e-mail address to send from.");
     if (!equal_nocase(from, own_address()) && !equal_nocase(from, user_accepts_email_address(cmd_cur_uid())))
         return lang_stringf("%s is not your e-mail address", from.c_str());
     if (!is_plain_address(to)) return lang_stringf("Invalid e-mail address (%s)", to.c_str());
-    if (std::string reason = umessage_text_check(text); !reason.empty()) return reason;
+    if (refusal why = umessage_text_check(text)) return why;
     if (!email_message(lib_format_email(cur.user.display, from), to, form_find("subject"), text,
                        email_privacy::ordinary, cmd_cur_uid()))
         return lang_stringf("Failed to send email to [%s]", to.c_str());
     gmsg(log_id::actions, "Email from %s to \"%s\"\n", cmd_cur_user().c_str(), to.c_str());
-    return "";
+    return {};
 }
 
 void cmd_send_email(chan&) {
@@ -65,10 +64,9 @@ void cmd_send_email(chan&) {
 void r_send_email(chan&) {
     if (!may_mail_or_answer()) return;
     const std::string to(str_trim(form_find("to")));
-    const std::string reason =
-        send_mail(form_def("from") ? std::string(str_trim(form_find("from"))) : own_address(), to);
-    if (reason.empty()) return cmd_ok_langf(true, "Sent email to %s", cmd_echo(to).c_str());
-    cur.is_zelvik_client ? cmd_ok(false, reason) : show_form(reason);
+    const std::string from = form_def("from") ? std::string(str_trim(form_find("from"))) : own_address();
+    if (refusal why = send_mail(from, to)) return cur.is_zelvik_client ? cmd_ok(false, *why) : show_form(*why);
+    cmd_ok_langf(true, "Sent email to %s", cmd_echo(to).c_str());
 }
 
 const command_table commands{

@@ -2,8 +2,9 @@
 // commands is reached through the chains. The pages are the current user's, and answer a desktop client with lines.
 #pragma once
 
-#include <string>
 #include <string_view>
+
+#include "base/refusal.h"
 
 struct chan;
 struct Uinf;
@@ -34,5 +35,5 @@ void cmd_show_msg_content_mid(chan& c, int mid);        // only its text
 void cmd_set_special_user(int kind, int hid, int id, std::string_view display);
 void cmd_user_show2(chan& c);  // the composer, filled from the request's fields
 
-// Stores it in place of the draft "draft_mid" and answers the request; or else gives the reason why not.
-[[nodiscard]] std::string cmd_save_draft(umessage_parameters request);
+// Stores it in place of the draft "draft_mid" and answers the request, unless it refuses.
+[[nodiscard]] refusal cmd_save_draft(umessage_parameters request);

@@ -198,8 +198,7 @@ void cmd_remind_msg(chan&) {
     if (!message) return;
     const time_t due = msg_form_due_time();
     const int repeat = form_find_int("repeat");
-    if (const std::string reason = msg_reminder_check(due, repeat); !reason.empty())
-        return msg_answer(false, reason, message->mid);
+    if (refusal why = msg_reminder_check(due, repeat)) return msg_answer(false, *why, message->mid);
 
     umessage_parameters copy = umsg_as_request(*message);
     copy.to_hid = cmd_cur_hid();

@@ -51,16 +51,16 @@ void address_short_reply() {
     if (!recipients.empty()) umsg_export_recipients(recipients, form_add);
 }
 
-std::string read_contents(umessage_parameters& request) {
+refusal read_contents(umessage_parameters& request) {
     cmd_parse_incoming_message_parameters(request);
     request.text = form_find("message");
     convert_crlf(request.text);
-    if (std::string reason = umessage_text_check(request.text); !reason.empty()) return reason;
+    if (refusal why = umessage_text_check(request.text)) return why;
     if (request.subject.size() > msg_max_subject_bytes)
         return lang_stringf("The subject (%s bytes) is too long (maximum allowed is %s bytes)",
                             lib_comma(request.subject.size()).c_str(), lib_comma(msg_max_subject_bytes).c_str());
-    const std::string reason = cmd_parse_incoming_forwarded_attachments();
-    return reason.empty() ? cmd_parse_incoming_attachments(request) : reason;
+    if (refusal why = cmd_parse_incoming_forwarded_attachments()) return why;
+    return cmd_parse_incoming_attachments(request);
 }
 
 // The subject of a reply and the signature are there before he has written anything.
@@ -117,7 +117,7 @@ void finish_send(const umessage_parameters& request, const send_outcome& outcome
     }
 }
 
-// ---- The four things that can become of it
+// ---- The four things that can become of it. Each answers the request, unless it refuses.
 
 umessage_result store_for_sender(umessage_parameters& request, umsg_type type) {
     request.type = type;
@@ -127,20 +127,20 @@ umessage_result store_for_sender(umessage_parameters& request, umsg_type type) {
     return umessage_addf5(request);
 }
 
-std::string send_later(umessage_parameters request) {
+refusal send_later(umessage_parameters request) {
     request.reminder_time = msg_form_due_time();
     request.repeat = form_find_int("repeat");
     request.is_sent_reminder = true;
-    if (std::string reason = msg_reminder_check(request.reminder_time, request.repeat); !reason.empty()) return reason;
+    if (refusal why = msg_reminder_check(request.reminder_time, request.repeat)) return why;
     const umessage_result stored = store_for_sender(request, umsg_type::reminder);
     if (!stored) return stored.text;
     confirm(lang_stringf("The message will be sent: %s", msg_when(request.reminder_time).c_str()) + remove_old_draft());
     if (cur.is_zelvik_client) hprintf("mid %d\r\n", stored.mid);
-    return "";
+    return {};
 }
 
 // It is confirmed when the last of those who are logged in has his copy.
-std::string send_broadcast(chan& c, umessage_parameters request) {
+refusal send_broadcast(chan& c, umessage_parameters request) {
     const int kind = form_find_int("broadcast_type");
     if (kind < int(broadcast_kind::logged_in) || kind > int(broadcast_kind::future))
         return lang_get("Say whom the message is for.");
@@ -151,16 +151,15 @@ std::string send_broadcast(chan& c, umessage_parameters request) {
     const umessage_result result = local_send_messagef(request);
     if (!result) return result.text;
     cmd_change_in_turns(c, umsg_broadcast_turn, [text = result.text] { confirm(text); });
-    return "";
+    return {};
 }
 
-// The reason when it has not answered.
-std::string send_do(chan& c) {
+refusal send_do(chan& c) {
     if (cmd_cur_uid() <= 0 || !user_can_use_instant_messages(cmd_cur_inf()))
         return lang_get("You may not use the instant message feature");
     address_short_reply();
     umessage_parameters request;
-    if (std::string reason = read_contents(request); !reason.empty()) return reason;
+    if (refusal why = read_contents(request)) return why;
 
     const bool is_draft = form_def("save_draft"), is_broadcast = form_def("broadcast_type");
     const bool waits = msg_form_due_time() != msg_no_time || form_find_int("repeat") != 0;
@@ -173,14 +172,14 @@ std::string send_do(chan& c) {
     if (!recipients) return lang_get("Invalid recipient list");
     umsg_set_recipients(request, *recipients);
     if (is_draft) return cmd_save_draft(std::move(request));
-    if (std::string reason = cmd_recipients_check(*recipients); !reason.empty()) return reason;
+    if (refusal why = cmd_recipients_check(*recipients)) return why;
     if (waits) return send_later(std::move(request));
     cmd_deliver_messages(c, std::move(request), *recipients, finish_send);
-    return "";
+    return {};
 }
 
 void cmd_send_message(chan& c) {
-    if (const std::string reason = send_do(c); !reason.empty()) refuse(reason);
+    if (refusal why = send_do(c)) refuse(*why);
 }
 
 const command_table commands{
@@ -190,7 +189,7 @@ const command_table commands{
 
 }  // namespace
 
-std::string cmd_save_draft(umessage_parameters request) {
+refusal cmd_save_draft(umessage_parameters request) {
     const umessage_result stored = store_for_sender(request, umsg_type::draft);
     if (!stored) return lang_stringf("Message draft could not be saved - %s", stored.text.c_str());
     const std::string text = lang_get("Draft message saved") + remove_old_draft();
@@ -199,5 +198,5 @@ std::string cmd_save_draft(umessage_parameters request) {
     else
         confirm(text);
     if (cur.is_zelvik_client) hprintf("mid %d\r\n", stored.mid);
-    return "";
+    return {};
 }

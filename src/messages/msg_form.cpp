@@ -52,10 +52,10 @@ void cmd_tidy_message_parameters(umessage_parameters& request) {
     request.transcript_type = std::clamp(request.transcript_type, transcript_kind::none, transcript_kind::chat_room);
 }
 
-std::string cmd_parse_incoming_forwarded_attachments() {
+refusal cmd_parse_incoming_forwarded_attachments() {
     const int uid = cmd_cur_local_uid();
-    if (!uid || !form_def("attachf")) return "";
-    if (form_def("attachf_check_must_exist") && !form_def("attachf_check")) return "";
+    if (!uid || !form_def("attachf")) return {};
+    if (form_def("attachf_check_must_exist") && !form_def("attachf_check")) return {};
     const std::optional<umsg> original = umsg_read(uid, form_find_int("attachf"));
     if (!original) return lang_get("Invalid original message attachment");
 
@@ -70,10 +70,10 @@ std::string cmd_parse_incoming_forwarded_attachments() {
         attach_set_name(field, original->attachments[n].name);
         attach_set_type(field, original->attachments[n].content_type);
     }
-    return "";
+    return {};
 }
 
-std::string cmd_parse_incoming_attachments(umessage_parameters& request) {
+refusal cmd_parse_incoming_attachments(umessage_parameters& request) {
     constexpr int most = umsg_max_attachments;
     for (int k = 0; k <= most || form_value_specified(cmd_attach_var(k)); k++) {
         const std::string field = cmd_attach_var(k);
@@ -89,7 +89,7 @@ std::string cmd_parse_incoming_attachments(umessage_parameters& request) {
         if (!data) return lang_stringf("The attachment %s could not be read", name.c_str());
         request.attachments.push_back({std::move(name), attach_type(field), std::move(*data)});
     }
-    return "";
+    return {};
 }
 
 std::string umsg_attachment_path(const umsg& message, int n) {

@@ -11,11 +11,9 @@ std::string cmd_attach_var(int k);  // the field of upload k, from 0: "attach", 
 void cmd_parse_incoming_message_parameters(umessage_parameters& request);
 void cmd_tidy_message_parameters(umessage_parameters& request);  // brings what outsiders say into its range
 
-// Each of these gives the reason of a failure, and "" for none.
-
 // Presents the files of the user's message "attachf" as further uploads, less those with a field attachf_drop_N.
-[[nodiscard]] std::string cmd_parse_incoming_forwarded_attachments();
-[[nodiscard]] std::string cmd_parse_incoming_attachments(umessage_parameters& request);
+[[nodiscard]] refusal cmd_parse_incoming_forwarded_attachments();
+[[nodiscard]] refusal cmd_parse_incoming_attachments(umessage_parameters& request);
 
 // ---- Stored messages
 

@@ -183,10 +183,11 @@ std::string msg_time_field(time_t time) {
                       local.tm_min);
 }
 
-std::string msg_reminder_check(time_t due, int repeat_s) {
+refusal msg_reminder_check(time_t due, int repeat_s) {
     if (due <= 0 || due > latest_time) return lang_get("Choose a valid date and time.");
     if (due < time_now()) return lang_stringf("That time has passed. It is now %s.", msg_when(time_now()).c_str());
     if (repeat_s != 0 && repeat_s < reminder_min_repeat_s)
         return lang_stringf("A message can be repeated every %d seconds at most.", reminder_min_repeat_s);
-    return reminder_list_full() ? lang_get("The server cannot keep any more reminders.") : "";
+    if (reminder_list_full()) return lang_get("The server cannot keep any more reminders.");
+    return {};
 }

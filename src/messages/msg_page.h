@@ -77,5 +77,5 @@ void msg_set_attachments(const umsg& message);
 constexpr time_t msg_no_time = 0, msg_bad_time = -1;
 // The field "time" in seconds since 1970, or time_local ("2030-12-31T23:59") by his clock, or "delay" in seconds.
 time_t msg_form_due_time();
-std::string msg_time_field(time_t time);                   // as time_local
-std::string msg_reminder_check(time_t due, int repeat_s);  // why there can be no such reminder; else ""
+std::string msg_time_field(time_t time);  // as time_local
+refusal msg_reminder_check(time_t due, int repeat_s);

@@ -98,13 +98,16 @@ std::string unknown_name(const std::string& name) {
 }
 
 // Only what makes the whole send a mistake. Whether somebody accepts the message is found out by delivering it.
-std::string recipient_check(const umsg_recipient& who) {
+refusal recipient_check(const umsg_recipient& who) {
     const char* name = who.display.c_str();
     if (who.group < 0) return lang_stringf("%s is a group. Post an article there instead.", name);
-    if (who.group > 0) return who.hid == host_id() ? ugroup_send_check(who.uid, cmd_cur_hid(), cmd_cur_uid()) : "";
-    if (who.uid == outside_uid) return may_be_address(who.display) ? "" : unknown_name(who.display);
-    const bool exists = who.hid == host_id() ? uinfo_find(who.hid, who.uid) != nullptr : who.uid > 0;
-    return exists ? "" : lang_stringf("No such user (%d:%d)", who.hid, who.uid);
+    const bool is_ours = who.hid == host_id();
+    if (who.group > 0) return is_ours ? ugroup_send_check(who.uid, cmd_cur_hid(), cmd_cur_uid()) : std::nullopt;
+    if (who.uid == outside_uid && may_be_address(who.display)) return {};
+    if (who.uid == outside_uid) return unknown_name(who.display);
+    const bool exists = is_ours ? uinfo_find(who.hid, who.uid) != nullptr : who.uid > 0;
+    if (!exists) return lang_stringf("No such user (%d:%d)", who.hid, who.uid);
+    return {};
 }
 
 struct ugroup_walk {
@@ -232,22 +235,24 @@ recipient_list cmd_reply_recipients(const umsg& message, bool to_all) {
     return list;
 }
 
-std::string cmd_recipients_check(std::span<const umsg_recipient> recipients) {
+refusal cmd_recipients_check(std::span<const umsg_recipient> recipients) {
     if (recipients.empty()) return lang_get("Say whom the message is for.");
     const int most = ini_get_int(setting::max_msg_to);
     if (std::ssize(recipients) > most)
         return lang_stringf("Too many recipients (%d). Maximum allowed is %d", int(recipients.size()), most);
     std::vector<std::string> reasons;
     for (const umsg_recipient& each : recipients)
-        if (std::string reason = recipient_check(each); !reason.empty()) reasons.push_back(std::move(reason));
+        if (refusal why = recipient_check(each)) reasons.push_back(std::move(*why));
+    if (reasons.empty()) return {};
     return str_join(reasons, "\n");
 }
 
 // ---- User groups
 
-std::string ugroup_send_check(int ugid, int hid, int uid) {
+refusal ugroup_send_check(int ugid, int hid, int uid) {
     if (!ugroup_get(ugid)) return lang_stringf("Can't find user group %d", ugid);
-    return ugroup_can_send_to(ugid, hid, uid) ? "" : lang_get("You aren't allowed to send to the user group");
+    if (!ugroup_can_send_to(ugid, hid, uid)) return lang_get("You aren't allowed to send to the user group");
+    return {};
 }
 
 bool ugroup_add_recipients(int ugid, recipient_list& recipients, size_t most) {

@@ -34,11 +34,11 @@ recipient_list umsg_first_addressees(const umsg& message);  // at most 100: for 
 // "to". Nobody comes twice. Nothing when the lists do not fit together.
 std::optional<recipient_list> cmd_parse_incoming_form_recipients();
 recipient_list cmd_reply_recipients(const umsg& message, bool to_all);
-std::string cmd_recipients_check(std::span<const umsg_recipient> recipients);  // why he cannot send to them; else ""
+refusal cmd_recipients_check(std::span<const umsg_recipient> recipients);
 
 // ---- User groups of this server
 
-std::string ugroup_send_check(int ugid, int hid, int uid);  // why that user may not send to it; else ""
+refusal ugroup_send_check(int ugid, int hid, int uid);  // whether that user may send to it
 // Adds the members who receive and are not in the list yet, also those of groups within it. False when they are more
 // than `most`, or the groups are too large or too deep to be walked; the list then has the first.
 bool ugroup_add_recipients(int ugid, recipient_list& recipients, size_t most = ugroup_max_recipients);

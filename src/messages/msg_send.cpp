@@ -466,21 +466,22 @@ umessage_parameters request_from_host() {
     return request;
 }
 
-std::string host_request_check(const umessage_parameters& request, const umsg_recipient& to) {
+refusal host_request_check(const umessage_parameters& request, const umsg_recipient& to) {
     if (form_find_int("host_id") == host_id()) return lang_stringf("Wrong host-id %d", host_id());
     const auto listed = cmd_parse_msg_recipients(request.real_to_hid, request.real_to_uid, request.real_to_group, "");
     if (!listed || listed->empty()) return lang_get("Invalid real recipient list");
     if (to.group > 0) return ugroup_send_check(to.uid, request.from_hid, request.from_uid);
-    return to.uid > 0 ? "" : lang_stringf("No such user (%d:%d)", to.hid, to.uid);
+    if (to.uid <= 0) return lang_stringf("No such user (%d:%d)", to.hid, to.uid);
+    return {};
 }
 
 // Members of a group who live on yet other servers are not waited for: the sender's server would give up first.
 void cmd_remote_send_message(chan& c) {
     umessage_parameters request = request_from_host();
     const umsg_recipient to{request.is_ugroup ? request.to_filter + 1 : 0, host_id(), request.to_uid, ""};
-    std::string reason = host_request_check(request, to);
-    if (reason.empty()) reason = cmd_parse_incoming_attachments(request);
-    if (!reason.empty()) return answer_host(delivery::failed, reason);
+    refusal why = host_request_check(request, to);
+    if (!why) why = cmd_parse_incoming_attachments(request);
+    if (why) return answer_host(delivery::failed, *why);
     const auto answer = [](const auto&, const send_outcome& outcome) { answer_host(outcome.code, outcome.text); };
     deliver_and_answer(c, begin_run(std::move(request), {&to, 1}, answer));
 }

@@ -139,9 +139,9 @@ void finish(const reminder_key& key, const umsg& reminder, const reminder_result
 void send_delayed(const reminder_key& key, const umsg& reminder, umessage_parameters request) {
     const recipient_list recipients = umsg_addressees(reminder);
     for (const umsg_recipient& each : recipients) {
-        const bool is_our_group = each.group > 0 && each.hid == host_id();
-        const std::string refusal = is_our_group ? ugroup_send_check(each.uid, host_id(), reminder.owner_uid) : "";
-        if (!refusal.empty()) return finish(key, reminder, {false, refusal});
+        if (each.group <= 0 || each.hid != host_id()) continue;
+        if (refusal why = ugroup_send_check(each.uid, host_id(), reminder.owner_uid))
+            return finish(key, reminder, {false, *why});
     }
     const auto done = [key, reminder](const umessage_parameters& sent, const send_outcome& outcome) {
         reminders.is_sending = false;

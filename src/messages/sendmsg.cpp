@@ -120,8 +120,7 @@ bool relay_chat_line(const chat_line& line, int hid, int id) {
     if (line.ugid == 0) return push_chat_line(line, id);
 
     recipient_list members;
-    if (!ugroup_send_check(id, line.from_hid, line.from_uid).empty() || !ugroup_add_recipients(id, members))
-        return false;
+    if (ugroup_send_check(id, line.from_hid, line.from_uid) || !ugroup_add_recipients(id, members)) return false;
     const chat_line direct{line.from_hid, line.from_uid, 0, line.text};
     for (const umsg_recipient& each : members) {
         if (each.hid == line.from_hid && each.uid == line.from_uid) continue;

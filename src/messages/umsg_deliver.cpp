@@ -5,7 +5,6 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
-#include "base/refusal.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
@@ -87,7 +86,7 @@ refusal check_transcript(const umessage_parameters& request) {
 }
 
 refusal check_lengths(const umessage_parameters& request) {
-    if (std::string reason = umessage_text_check(request.text); !reason.empty()) return reason;
+    if (refusal why = umessage_text_check(request.text)) return why;
     if (request.attachments.size() > umsg_max_attachments)
         return lang_stringf("A message can have at most %d attachments", static_cast<int>(umsg_max_attachments));
     size_t name_bytes = 0;
@@ -271,8 +270,8 @@ umessage_result umessage_addf5(const umessage_parameters& request) {
     return named ? deliver_to_user(request, named->uid) : umsg_send_outside(request);
 }
 
-std::string umessage_text_check(std::string_view text) {
-    if (text.size() <= umessage_max_text_bytes) return "";
+refusal umessage_text_check(std::string_view text) {
+    if (text.size() <= umessage_max_text_bytes) return {};
     return lang_stringf("Your message (%s bytes) is too long (maximum allowed is %s bytes)",
                         lib_comma(std::ssize(text)).c_str(), lib_comma(umessage_max_text_bytes).c_str());
 }

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "base/emsg.h"
+#include "base/refusal.h"
 #include "messages/umsg.h"
 
 constexpr size_t umessage_max_text_bytes = 20'000;
@@ -61,7 +62,7 @@ umessage_result umessage_add(int from_hid, int from_uid, std::string_view from_d
                              std::string_view text);  // a plain notice
 // For a user of another server it is queued, and counts as delivered to one who is offline.
 umessage_result umessage_add_local_or_remote(const umessage_parameters& request);
-std::string umessage_text_check(std::string_view text);  // the refusal of one that is too long; else ""
+refusal umessage_text_check(std::string_view text);  // of one that is too long
 
 // The last step alone: stores a finished record, whose mid is umsg_nextid's, and then pushes it to the user's clients.
 delivery umsg_add(umsg& message, int uid);

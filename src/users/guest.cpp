@@ -10,7 +10,6 @@
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/outside.h"
-#include "base/refusal.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
@@ -154,7 +153,7 @@ bool user_guest_choose_test() {
 login_result user_guest_login(std::string_view name, std::string_view password, chan& c) {
     if (user_first_local_uid() < 0)
         return {.message = "Must create administrator (first user created) before using guest accounts"};
-    if (auto blocked = user_pass_failed_recently(c, template_name)) return {.message = *blocked};
+    if (refusal why = user_pass_failed_recently(c, template_name)) return {.message = *why};
     const bool administrator = !password.empty();
     if (refusal why = administrator ? why_no_administrator(password, c) : std::nullopt) return {.message = *why};
 

@@ -84,7 +84,7 @@ bool pass_fail_add(std::string_view address, std::string_view name) {
     return true;
 }
 
-std::optional<std::string> user_pass_failed_recently(chan& c, std::string_view name) {
+refusal user_pass_failed_recently(chan& c, std::string_view name) {
     if (!pass_fail_recent(chan_remote_ip(c), name)) return {};
     tmsg("fail check\n");
     return lang_get("Too many recent failed logins. Try again in 10 minutes");

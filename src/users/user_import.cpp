@@ -9,6 +9,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
+#include "base/refusal.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
 #include "containers/qpair.h"
@@ -76,8 +77,7 @@ std::optional<int> pgroup_named(std::string_view text) {
 
 // ---- The administrator's additions
 
-// What is wrong with the value; nothing when it was set.
-std::optional<std::string> set_value(Uinf& user, const named_value& given) {
+refusal set_value(Uinf& user, const named_value& given) {
     const auto& [name, value] = given;
     const user_field* field = user_field_find(name);
     if (!field || field->def->change == field_change::server) return "There is no field \"" + name + "\" to set";
@@ -103,9 +103,9 @@ std::optional<std::string> set_value(Uinf& user, const named_value& given) {
     return {};
 }
 
-std::optional<std::string> set_values(Uinf& user, const value_list& values) {
+refusal set_values(Uinf& user, const value_list& values) {
     for (const named_value& given : values)
-        if (auto fault = names_groups(given) ? std::nullopt : set_value(user, given)) return fault;
+        if (refusal fault = names_groups(given) ? std::nullopt : set_value(user, given)) return fault;
     return {};
 }
 
@@ -115,7 +115,7 @@ user_result not_saved(const Uinf& user) {
 
 user_result change_account(const Uinf& stored, const value_list& values) {
     Uinf user = stored;
-    if (const auto fault = set_values(user, values)) return {false, *fault};
+    if (refusal fault = set_values(user, values)) return {false, *fault};
     if (!uinfo_save(user, true)) return not_saved(user);
     join_groups(user, values);
     return {true};
@@ -123,7 +123,7 @@ user_result change_account(const Uinf& stored, const value_list& values) {
 
 user_result create_account(const value_list& values) {
     Uinf trial;  // so that no id is spent on a user who is refused
-    if (const auto fault = set_values(trial, values)) return {false, *fault};
+    if (refusal fault = set_values(trial, values)) return {false, *fault};
     const std::string &name = uinfo_user(trial), &password = uinfo_gets(trial, user_text::pass);
     if (user_result valid = uinfo_check_name(trial); !valid.ok) return valid;
     if (user_result valid = user_password_valid(password); !valid.ok) return valid;

@@ -165,8 +165,8 @@ void user_password_check(std::string_view name, std::string_view password, chan&
     Uinf* user = uinfo_find_name(host_id(), account);
     const bool elsewhere = user_checked_elsewhere(user);
     if (user && check_ban && user_is_banned(*user)) return handler(banned());
-    if (auto blocked = user || elsewhere ? user_pass_failed_recently(c, account) : std::nullopt)
-        return handler({.message = *blocked});
+    if (refusal why = user || elsewhere ? user_pass_failed_recently(c, account) : std::nullopt)
+        return handler({.message = *why});
     if (elsewhere) return check_elsewhere(name, password, user, c, check_ban, handler);
     handler(check_here(password, user, c));
 }

@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/refusal.h"
 #include "users/uinfo.h"
 #include "web/cmd.h"
 
@@ -48,7 +49,7 @@ bool user_is_banned(const Uinf& user);               // external programs decide
 
 // ---- Failures, by address and name in any case. After ten, each within ten minutes of the last, that pair is refused.
 
-std::optional<std::string> user_pass_failed_recently(chan& c, std::string_view name);
+refusal user_pass_failed_recently(chan& c, std::string_view name);
 bool pass_fail_recent(std::string_view address, std::string_view name);  // asking prolongs a block
 bool pass_fail_add(std::string_view address, std::string_view name);     // false when the pair is too long to keep
 // For those who check elsewhere: the password of this parked request was wrong. Counts under the right name.

@@ -253,7 +253,7 @@ void queue_file(chan& c, std::string& head, sent_file file) {
 }
 
 // A refusal is no request, but its page may have been given variables.
-std::string refusal(const std::string& page) {
+std::string refusing_response(const std::string& page) {
     cmd_set_client_mode(false);
     std::string text = cmd_html_response(tpl_show_text(page), "text/html");
     cmd_request_reset();
@@ -460,14 +460,14 @@ std::string cmd_html_response(std::string_view body, std::string_view content_ty
 
 void cmd_show_and_close(int socket, const std::string& page) {
     if (socket < 0) return;
-    const std::string text = refusal(page);
+    const std::string text = refusing_response(page);
     imsg("Sending and closing on sock %d (%d bytes) (%s)\n", socket, int(text.size()), text.c_str());
     tcp_write(socket, text);
     socket_soft_close(socket);
 }
 
 void cmd_show_and_socket_shutdown(chan& c, const std::string& page) {
-    const std::string text = refusal(page);
+    const std::string text = refusing_response(page);
     if (c.fd < 0) return;
     imsg("Sending and socket_shutdown on chan %d (%d bytes) (%s)\n", c.id, int(text.size()), text.c_str());
     chan_send_and_close(c, text);
