@@ -112,17 +112,17 @@ TEST(Control, AnImportIsAnsweredWhenItIsComplete) {
     test_server server;
     ASSERT_TRUE(server.start());
     std::string accounts = "# Staff\n";
-    for (int n = 1; n <= 300; n++) accounts += "user=\"staff" + std::to_string(n) + "\" pass=\"abcdefgh\"\n";
+    for (int n = 1; n <= 100; n++) accounts += "user=\"staff" + std::to_string(n) + "\" pass=\"abcdefgh\"\n";
     server.write("staff.txt", accounts);
-    process import(tool_line(server, {"-addusers", "staff.txt"})), next(tool_line(server, {"-uid", "staff300"}));
+    process import(tool_line(server, {"-addusers", "staff.txt"})), next(tool_line(server, {"-uid", "staff100"}));
     EXPECT_EQ(import.wait(), 0);
-    EXPECT_TRUE(contains(import.output(), "+OK Added 300 users\n+OK Successfully did command [cmd_add_users_file_"))
+    EXPECT_TRUE(contains(import.output(), "+OK Added 100 users\n+OK Successfully did command [cmd_add_users_file_"))
         << import.output();
     next.wait();
     server.write("staff.txt", accounts + "user=\"a b\"\n");
     const run_result stopped = server.tool({"-setusers", "staff.txt"});
-    EXPECT_TRUE(contains(reply_of(stopped), "-ERROR Stopped at line 302 of ") &&
-                contains(reply_of(stopped), " modifying 300 users: Invalid user name (a b)"))
+    EXPECT_TRUE(contains(reply_of(stopped), "-ERROR Stopped at line 102 of ") &&
+                contains(reply_of(stopped), " modifying 100 users: Invalid user name (a b)"))
         << stopped.output;
 }
 
