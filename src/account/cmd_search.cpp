@@ -137,10 +137,9 @@ void search_and_show(chan& c, bool run, int pages_on) {
         return show_page(form_search(as_admin), purpose, 0);
     }
     const variables notes{{"notice", tpl_get("notice")}, {"message", tpl_get("message")}};
-    user_search_run(c, form_search(as_admin), [=](const user_search* search) {
-        if (!search) return cmd_ok_lang(false, "The search took too long. Try again later");
+    user_search_run(c, form_search(as_admin), [=](const user_search& search) {
         for (const auto& [name, text] : notes) tpl_set(name, text);
-        show_page(*search, purpose, from);
+        show_page(search, purpose, from);
     });
 }
 

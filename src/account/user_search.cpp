@@ -94,11 +94,11 @@ bool search_turn(running_search& running, const turn& time) {
     return false;
 }
 
-void search_here(chan& c, user_search search, const std::function<void(const user_search*)>& done) {
+void search_here(chan& c, user_search search, const std::function<void(const user_search&)>& done) {
     const auto running = std::make_shared<running_search>(search_begin(std::move(search)));
     cmd_search_in_turns(
         c, [running](const turn& time) { return search_turn(*running, time); },
-        [running, done](bool complete) { done(complete ? &running->search : nullptr); });
+        [running, done] { done(running->search); });
 }
 
 // The master knows nothing of who may reach whom here, of what our users hide, nor of those who are visible here only.
@@ -146,19 +146,16 @@ turn_work user_search_local(user_search search, std::function<void(const user_se
     };
 }
 
-void user_search_run(chan& c, user_search search, const std::function<void(const user_search*)>& done) {
+void user_search_run(chan& c, user_search search, const std::function<void(const user_search&)>& done) {
     if (!kalto_isslave() || search.as_admin) return search_here(c, std::move(search), done);
-    master_wait_command(c, 0, "user_search", user_search_tobf(search, true),
-                        [&c, search, done](const wait_answer& answer) {
-                            const std::optional<user_search> everywhere =
-                                answer.ok ? user_search_parse(answer.text, false) : std::nullopt;
-                            if (!everywhere) return search_here(c, search, done);
-                            search_here(c, search, [done, everywhere](const user_search* ours) {
-                                if (!ours) return done(nullptr);
-                                const user_search all = with_masters_answer(*ours, *everywhere);
-                                done(&all);
-                            });
-                        });
+    master_wait_command(
+        c, 0, "user_search", user_search_tobf(search, true), [&c, search, done](const wait_answer& answer) {
+            const std::optional<user_search> everywhere =
+                answer.ok ? user_search_parse(answer.text, false) : std::nullopt;
+            if (!everywhere) return search_here(c, search, done);
+            search_here(c, search,
+                        [done, everywhere](const user_search& ours) { done(with_masters_answer(ours, *everywhere)); });
+        });
 }
 
 std::optional<found_user> user_displayed_as(std::string_view name) {

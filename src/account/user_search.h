@@ -42,8 +42,8 @@ found_user user_search_result(const user_search& search, const Uinf& user);  // 
 // A search of our table, to be given its turns; the last of them calls `done`.
 turn_work user_search_local(user_search search, std::function<void(const user_search&)> done);
 // The same for a request; on a slave the master is asked first. When it takes longer than a moment
-// the request is parked, and its variables are gone when `done` is called. `done` gets null when the time is over.
-void user_search_run(chan& c, user_search search, const std::function<void(const user_search*)>& done);
+// the request is parked, and its variables are gone when `done` is called.
+void user_search_run(chan& c, user_search search, const std::function<void(const user_search&)>& done);
 
 // For a name that somebody has typed, and that is nobody's user name. Nobody is found where the search takes longer
 // than the others can wait for.

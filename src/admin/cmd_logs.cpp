@@ -150,10 +150,7 @@ void cmd_admin_logs(chan& c) {
     const auto tail =
         tail_open(file_root("log/" + chosen_log()), int64_t(chosen_size_kb()) * 1024, form_find("log_search"));
     cmd_search_in_turns(
-        c, [tail](const turn& now) { return tail_read(*tail, now); },
-        [tail](bool complete) {
-            complete ? show_log_page(*tail) : cmd_ok_lang(false, "The search took too long. Try again later");
-        });
+        c, [tail](const turn& now) { return tail_read(*tail, now); }, [tail] { show_log_page(*tail); });
 }
 
 void cmd_show_log(chan&) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "account/account_form.h"
+#include "account/outcome.h"
 #include "admin/cmd_config.h"
 #include "base/emsg.h"
 #include "base/lib_encode.h"
@@ -171,7 +172,7 @@ void cmd_set_permissions(chan& c) {
     }
     user_pgroup_set_default(default_id);
     user_pgroup_set_default2(invitation_id);
-    if (!user_pgroups_save()) return cmd_ok_lang(false, "That could not be saved. The server's disk may be full");
+    if (!user_pgroups_save()) return outcome_answer(outcome_not_saved());
     gmsg({log_id::users, log_id::actions}, "%s changed the permission groups\n", cmd_cur_user().c_str());
     tpl_set("message", lang_get("Permission Groups Successfully Saved"));
     cmd_get_permissions(c);

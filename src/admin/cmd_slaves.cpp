@@ -1,5 +1,6 @@
 #include "admin/cmd_slaves.h"
 
+#include "account/outcome.h"
 #include "admin/cmd_help.h"
 #include "base/emsg.h"
 #include "base/lib_misc.h"
@@ -100,7 +101,7 @@ void cmd_slave_save(chan& c) {
     if (!saved) slaves_load();
     slaves_apply();
     follow_role(was_master);
-    if (!saved) return cmd_ok_lang(false, "That could not be saved. The server's disk may be full");
+    if (!saved) return outcome_answer(outcome_not_saved());
     if (!refused.empty())
         return cmd_ok_langf(false,
                             "Saved, except for slave %s. A slave needs a host, a password without blanks, and a number "

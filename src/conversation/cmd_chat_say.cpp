@@ -9,7 +9,6 @@
 #include "conversation/cmd_chat_lines.h"
 #include "conversation/cmd_chat_push.h"
 #include "core/chan.h"
-#include "discussions/expire.h"
 #include "discussions/group.h"
 #include "discussions/ifile.h"
 #include "discussions/item_delete.h"
@@ -78,11 +77,7 @@ saying saying_from_form(const gdat& room) {
 
 refusal store_file(saying& said) {
     const int64_t size = lib_file_size(said.file);
-    if (!expire_fcan_add(size))
-        return lang_stringf(
-            "Attachment (%s bytes) would use too much disk space. Suggest server administrator increase the filespace "
-            "setting.",
-            lib_comma(size).c_str());
+    if (refusal why = ifile_room_check(size)) return why;
     const int n = group_get_next_id(said.gid);
     if (n < 0) return lang_get("Chat Room message rejected");
     const int fid = ifile_add(said.gid, said.file,

@@ -326,12 +326,11 @@ int article_page_size() {
 
 void article_scan_make(chan& c, article_query query, const std::function<void(article_scan&)>& show) {
     const auto scan = std::make_shared<article_scan>(std::move(query));
-    const auto done = [scan, show](bool complete) {
-        if (!complete) return cmd_ok_lang(false, "The search took too long. Try again later");
-        if (disc_check(scan->query.gid)) show(*scan);
-    };
     cmd_search_in_turns(
-        c, [scan](const turn& time) { return article_scan_turn(*scan, time); }, done);
+        c, [scan](const turn& time) { return article_scan_turn(*scan, time); },
+        [scan, show] {
+            if (disc_check(scan->query.gid)) show(*scan);
+        });
 }
 
 void article_list_make(chan& c, int gid, paging move, const std::function<void(article_list&)>& show) {

@@ -199,10 +199,7 @@ void cmd_group_test_scan(chan& c) {
         }
         return false;
     };
-    cmd_search_in_turns(c, work, [](bool complete) {
-        complete ? cmd_ok(true, "Group scan complete")
-                 : cmd_ok_lang(false, "The search took too long. Try again later");
-    });
+    cmd_search_in_turns(c, work, [] { cmd_ok(true, "Group scan complete"); });
 }
 
 const command_table commands{

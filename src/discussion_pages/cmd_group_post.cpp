@@ -18,7 +18,6 @@
 #include "discussion_pages/article_list.h"
 #include "discussion_pages/article_text.h"
 #include "discussion_pages/cmd_group_lib.h"
-#include "discussions/expire.h"
 #include "discussions/group.h"
 #include "discussions/item_find.h"
 #include "discussions/item_index.h"
@@ -180,10 +179,8 @@ refusal find_uploads(std::vector<upload>& uploads) {
         if (std::string reason; !cmd_file_size_ok(path, reason)) return reason;
         if (uploads.size() == item_max_fids)
             return lang_stringf("Too many attachments. Maximum allowed is %d", int(item_max_fids));
-        if (!expire_fcan_add(total += size))
-            return lang_stringf(
-                "Attachment (%s bytes) would use too much disk space. Suggest server administrator increase the filespace setting.",
-                lib_comma(size).c_str());
+        if (refusal why = ifile_room_check(size, total)) return why;
+        total += size;
         const std::string name = outside_header_value(lib_file_name(attach_name(field)));
         uploads.push_back({path, name.empty() ? field : name, attach_type(field), size});
     }

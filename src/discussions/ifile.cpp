@@ -10,6 +10,7 @@
 #include "base/lib_encode.h"
 #include "base/lib_file.h"
 #include "base/lib_mail.h"
+#include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_time.h"
 #include "base/safe.h"
@@ -22,6 +23,7 @@
 #include "discussions/item_index.h"
 #include "discussions/record_file.h"
 #include "hosts/hosts.h"
+#include "web/lang.h"
 
 namespace {
 
@@ -179,6 +181,14 @@ ifile_rec ifile_decode(std::string_view bytes) {
     for (const number_field& field : number_fields) file.*field.value = record_get_int(record, field.offset);
     for (const text_field& field : text_fields) file.*field.value = record_get_text(record, field.offset, field.max);
     return file;
+}
+
+refusal ifile_room_check(int64_t bytes, int64_t bytes_of_others) {
+    if (expire_fcan_add(bytes_of_others + bytes)) return {};
+    return lang_stringf(
+        "Attachment (%s bytes) would use too much disk space. Suggest server administrator increase the filespace "
+        "setting.",
+        lib_comma(bytes).c_str());
 }
 
 int ifile_add(int gid, const std::string& temp_path, ifile_rec details) {

@@ -1,6 +1,6 @@
 // ifile.h: the files attached to the articles and chat lines of our groups: each one's bytes in f_<fid>.dat
 // (file_ifile_n), and its record in the group's ifile.idx (docs/formats.md).
-// Whether there is room for one is asked first, of expire_fcan_add; who may read it, of user_can_read_file.
+// Who may read one is asked of user_can_read_file.
 #pragma once
 
 #include <cstdint>
@@ -10,6 +10,8 @@
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "base/refusal.h"
 
 struct ifile_rec {
     int32_t fid = 0;                     // from 1; never used again in its group
@@ -28,6 +30,9 @@ std::string ifile_encode(const ifile_rec& file);
 ifile_rec ifile_decode(std::string_view bytes);  // takes any bytes; those that are missing count as zero
 
 // ---- Adding. `details` needs neither fid nor time. The virus scan is started. The new fid, or -1.
+
+// To be asked first: whether there is room for an upload, after the others of the same request.
+refusal ifile_room_check(int64_t bytes, int64_t bytes_of_others = 0);
 
 int ifile_add(int gid, const std::string& temp_path, ifile_rec details);  // moves that file, which may be in memory
 int ifile_add_bytes(int gid, std::string_view bytes, ifile_rec details);

@@ -118,9 +118,8 @@ list_page whole_list_page(const msg_view& view) {
 
 void search(chan& c, const msg_view& view, const std::function<void(const list_page&)>& show) {
     const auto listing = std::make_shared<umsg_listing>(umsg_listing{msg_store_of(view), query_of(view)});
-    const auto done = [&c, listing, view, show](bool complete) {
+    const auto done = [&c, listing, view, show] {
         if (!msg_user_check()) return;
-        if (!complete) return cmd_ok_lang(false, "The search took too long. Try again later");
         const list_page found = page_among(listing->list.mids, view);
         if (c.loggedin) c.loggedin->found_page = {msg_view_query(found.view), found.mids, found.has_older};
         show(found);

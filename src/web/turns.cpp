@@ -7,6 +7,7 @@
 #include "core/kalto.h"
 #include "core/lib_active.h"
 #include "web/cmd.h"
+#include "web/reply.h"
 
 namespace {
 
@@ -52,10 +53,12 @@ bool turns_continue() {
     return true;
 }
 
-void cmd_search_in_turns(chan& c, turn_work work, std::function<void(bool complete)> done) {
-    if (!take_turn(work)) return done(true);
+void cmd_search_in_turns(chan& c, turn_work work, std::function<void()> done) {
+    if (!take_turn(work)) return done();
     put_off({std::move(work), wait_ticket_for(c.id), true});
-    wait_park(c, search_timeout_s, 0, "", [done](const wait_answer& answer) { done(answer.ok); });
+    wait_park(c, search_timeout_s, 0, "", [done](const wait_answer& answer) {
+        answer.ok ? done() : cmd_ok_lang(false, "The search took too long. Try again later");
+    });
 }
 
 void cmd_change_in_turns(chan& c, turn_work work, std::function<void()> done) {

@@ -25,7 +25,7 @@ bool turns_continue();  // the background job: one turn; false when no work is w
 // ---- For a handler. `done` writes the reply. When more than one turn is needed the request is parked, and its
 // variables are gone by then.
 
-// Given up when the connection closes, and after a minute: `complete` is false then.
-void cmd_search_in_turns(chan& c, turn_work work, std::function<void(bool complete)> done);
+// Given up when the connection closes, and after a minute; the answer is then that it took too long.
+void cmd_search_in_turns(chan& c, turn_work work, std::function<void()> done);
 // Goes on to its end, whether or not anybody is left to be told.
 void cmd_change_in_turns(chan& c, turn_work work, std::function<void()> done);
