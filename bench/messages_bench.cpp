@@ -16,6 +16,7 @@
 #include "support/data_dir.h"
 #include "users/user_table.h"
 #include "users/users_file.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -32,6 +33,11 @@ void deliver(int uid) {
     request.subject = "Lunch";
     request.text = text;
     require(bool(umessage_addf5(request)), "a delivery");
+}
+
+void every_second() {
+    umsg_idle();
+    while (turns_continue()) continue;  // the rest of the saving, which a server does between requests
 }
 
 void add_users() {
@@ -56,7 +62,7 @@ void against_sqlite(const data_dir& dir, const char* what, int first_uid, int re
         [&](int i) {
             peer.run(insert, {first_uid + i % recipients, time_now(), text});
         },
-        umsg_idle);
+        every_second);
     printf("%-44s %9.0f %9.0f %6.2f\n", what, 1e6 / ours, 1e6 / theirs, theirs / ours);
 }
 
@@ -75,7 +81,7 @@ void fill_mailboxes() {
 void compare(const char* what, int steps, const std::function<void(int uid, int mid)>& once) {
     const auto [a, b] = side_by_side(
         steps, [&](int i) { once(small, small_count - i % 50); }, [&](int i) { once(large, large_count - i % 50); },
-        umsg_idle);
+        every_second);
     printf("%-44s %9.1f %9.1f %6.2f\n", what, a, b, b / a);
 }
 

@@ -10,17 +10,17 @@
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/safe.h"
-#include "core/lib_active.h"
 #include "messages/umsg_count.h"
 #include "messages/umsg_files.h"
 #include "messages/umsg_summary_file.h"
 #include "users/user_rights.h"
 #include "web/reply.h"
+#include "web/turns.h"
 
 namespace {
 
 constexpr int keep_unused_s = 300;
-constexpr int saving_time_ms = 20;  // of each second; what is left waits for the next
+constexpr int saving_turns = 10;  // of each second; what is left waits for the next
 
 struct cached_summary {
     umsg_summary summary;
@@ -36,6 +36,7 @@ struct {
     std::deque<int> queue;  // the same in the order of saving; likewise perhaps more
     disk_file file;
     bool loaded = false;
+    bool saving = false;  // turns are being taken
 } unsaved;
 
 std::string unsaved_path() {
@@ -74,15 +75,27 @@ void shorten_unsaved_file() {
     if (file_replace(unsaved_path(), lines)) unsaved.file = disk_file(unsaved_path(), open_for::creating);
 }
 
-void save_unsaved(int64_t until_ms) {
-    load_unsaved();
-    if (unsaved.queue.empty()) return;
-    for (size_t left = unsaved.queue.size(); left > 0 && lib_milli_time() < until_ms; left--) {
+// Saves the next `left` of the queue, and counts them down. One that cannot be saved now waits behind the others.
+void save_unsaved(const turn& time, size_t& left) {
+    while (left > 0 && !unsaved.queue.empty()) {
         const int uid = unsaved.queue.front();
         unsaved.queue.pop_front();
         if (!umsg_save_summary(uid)) unsaved.queue.push_back(uid);
+        left--;
+        if (time.is_over()) return;
     }
-    shorten_unsaved_file();
+    left = 0;
+}
+
+void save_unsaved_in_turns() {
+    load_unsaved();
+    if (unsaved.queue.empty() || std::exchange(unsaved.saving, true)) return;
+    turns_begin([left = unsaved.queue.size(), turns_left = saving_turns](const turn& time) mutable {
+        save_unsaved(time, left);
+        unsaved.saving = left > 0 && --turns_left > 0;
+        if (!unsaved.saving) shorten_unsaved_file();
+        return unsaved.saving;
+    });
 }
 
 // The summary is in the table already, where the conversion's writes find it.
@@ -187,7 +200,7 @@ bool umsg_repair(int uid) {
 
 void umsg_idle() {
     umsg_count_scanned_files();
-    save_unsaved(lib_milli_time() + saving_time_ms);
+    save_unsaved_in_turns();
     umsg_buckets_close();
     const time_t unused_since = time_now() - keep_unused_s;
     std::erase_if(summaries, [&](const auto& entry) {
@@ -207,7 +220,10 @@ void umsg_forget(int uid) {
 
 void umsg_free_all() {
     umsg_count_scanned_files();
-    if (unsaved.loaded) save_unsaved(INT64_MAX);
+    if (size_t left = unsaved.queue.size(); left > 0) {
+        save_unsaved(turn(), left);
+        shorten_unsaved_file();
+    }
     umsg_buckets_close();
     for (const auto& entry : summaries) umsg_buckets_forget(entry.first);
     summaries.clear();
