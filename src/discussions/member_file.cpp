@@ -74,6 +74,8 @@ reading read_all(int gid, std::vector<member_struct>& records) {
         emsg("Invalid member file (%s)\n", path.c_str());
         return reading::damaged;
     }
+    // They are large: growing would touch three times the memory.
+    records.reserve(size_t(std::max<int64_t>(file.size(), 0)) / record_size);
     const auto keep = [&](std::string_view record, int64_t) { records.push_back(member_decode(record)); };
     const bool ok =
         records_read(file, head_size, record_size, keep) && (record_size == member_size || write_all(gid, records));
