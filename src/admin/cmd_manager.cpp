@@ -167,8 +167,10 @@ void cmd_default_permissions() {
 }
 
 void cmd_apply_all_friends() {
-    const int changed = user_friends_of_all_users_do_cmd();
-    cmd_okf(true, "Added list [%s] to %d users", cmd_echo(user_friends_of_all_list()).c_str(), changed);
+    const auto changed = std::make_shared<int>(0);
+    cmd_manage_in_turns(user_friends_of_all_do(changed), [changed] {
+        cmd_okf(true, "Added list [%s] to %d users", cmd_echo(user_friends_of_all_list()).c_str(), *changed);
+    });
 }
 
 void cmd_clean_users() {
@@ -177,8 +179,17 @@ void cmd_clean_users() {
 }
 
 void cmd_register_users() {
-    const bool ok = users_register(true);
-    answer_on_page(ok, ok ? "User details being resent to master server" : "Re-registering of user details failed");
+    const auto next_uid = std::make_shared<std::optional<int>>(1);  // none after a failure
+    const turn_work work = [next_uid](const turn& now) {
+        do *next_uid = users_register_some(**next_uid);
+        while (next_uid->value_or(0) > 0 && !now.is_over());
+        return next_uid->value_or(0) > 0;
+    };
+    cmd_manage_in_turns(work, [next_uid] {
+        const bool ok = next_uid->has_value();
+        user_register_all_begin();
+        answer_on_page(ok, ok ? "User details being resent to master server" : "Re-registering of user details failed");
+    });
 }
 
 void cmd_request_register_users() {

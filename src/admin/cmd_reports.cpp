@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "account/cmd_user.h"
+#include "admin/cmd_direct.h"
 #include "base/dfile.h"
 #include "base/emsg.h"
 #include "base/lib_date.h"
@@ -29,6 +30,7 @@
 #include "federation/slaves.h"
 #include "users/loggedin.h"
 #include "users/user_table.h"
+#include "web/lang.h"
 #include "web/lang_date.h"
 #include "web/reply.h"
 #include "web/request.h"
@@ -130,6 +132,13 @@ std::string last_online_text(const Uinf& user) {
     const bool never = uinfo_getf2(user, user_flag2::is_never_logged_in);
     const int ago_s = never ? 0 : cmd_online_ago_real(user);
     return ago_s == 0 ? "Never" : lib_time_approx(ago_s) + " ago";
+}
+
+std::string user_row(const std::string& id, const std::string& name, const std::string& display,
+                     const std::string& email, const std::string& group, const std::string& last_online) {
+    return str_format("%-7s %-20s %-20s %-30s %-25s %-20s\r\n", id.c_str(), name.c_str(),
+                      stringwidth(display, 20).c_str(), email.c_str(), stringwidth(group, 25).c_str(),
+                      last_online.c_str());
 }
 
 // ---- Messages of each day
@@ -243,18 +252,26 @@ void cmd_im_stats() {
 }
 
 void cmd_list_users() {
-    const auto row = [](const std::string& id, const std::string& name, const std::string& display,
-                        const std::string& email, const std::string& group, const std::string& last_online) {
-        return hprintf("%-7s %-20s %-20s %-30s %-25s %-20s\r\n", id.c_str(), name.c_str(),
-                       stringwidth(display, 20).c_str(), email.c_str(), stringwidth(group, 25).c_str(),
-                       last_online.c_str());
+    const auto list = std::make_shared<std::string>(
+        str_format("There are %d users registered on this server\r\n", users_num_total_local()) +
+        user_row("User-ID", "User Name", "Display Name", "Email Address", "Permission Group", "Last Online"));
+    const size_t most_bytes = hprintf_bytes_left();
+    list->reserve(most_bytes);  // growing would copy it all within one turn
+    const turn_work work = [list, most_bytes, language = lang_current(), next_uid = 1](const turn& now) mutable {
+        const lang_scope users_language(language);
+        bool is_full = false;
+        const auto add = [&](const Uinf& user) {
+            const std::string row = user_row(std::to_string(user.uid), uinfo_user(user), uinfo_display(user),
+                                             uinfo_email(user), cmd_pgroup_text(user), last_online_text(user));
+            is_full = list->size() + row.size() > most_bytes;
+            if (!is_full) *list += row;
+            return is_full || now.is_over();
+        };
+        next_uid = user_for_each_local(add, false, next_uid, 1);
+        return next_uid > 0 && !is_full;
     };
-    cur.reply.content = "text/plain";
-    hprintf("There are %d users registered on this server\r\n", users_num_total_local());
-    row("User-ID", "User Name", "Display Name", "Email Address", "Permission Group", "Last Online");
-    const auto fills_the_reply = [&row](const Uinf& user) {
-        return !row(std::to_string(user.uid), uinfo_user(user), uinfo_display(user), uinfo_email(user),
-                    cmd_pgroup_text(user), last_online_text(user));
-    };
-    user_for_each_local(fills_the_reply, false, 1, 1);
+    cmd_manage_in_turns(work, [list] {
+        cur.reply.content = "text/plain";
+        hprint(*list);
+    });
 }

@@ -159,14 +159,16 @@ void user_add_to_all_friends_init() {
     known_admin_label = label;
 }
 
-int user_friends_of_all_users_do_cmd() {
-    const std::vector<const Uinf*> friends = existing_friends_of_all();
-    int visited = 0;
-    for_first_users(max_users_befriended, [&](const Uinf& user) {
-        visited++;
-        for (const Uinf* each : friends) user_add_friend_do_one(user, *each);
-    });
-    return visited;
+turn_work user_friends_of_all_do(const std::shared_ptr<int>& visited) {
+    return [visited, next_uid = 1](const turn& now) mutable {
+        const std::vector<const Uinf*> friends = existing_friends_of_all();
+        const auto befriend = [&](const Uinf& user) {
+            for (const Uinf* each : friends) user_add_friend_do_one(user, *each);
+            return ++*visited == max_users_befriended || now.is_over();
+        };
+        next_uid = user_for_each_local(befriend, false, next_uid, 1);
+        return next_uid > 0 && *visited < max_users_befriended;
+    };
 }
 
 std::string user_friends_of_all_list() {

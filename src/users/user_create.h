@@ -6,10 +6,12 @@
 //     }
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
 
 #include "users/user_check.h"
+#include "web/turns.h"
 
 int user_next_uid();  // spent for good, also across a crash; 0 when the disk refuses
 
@@ -25,8 +27,9 @@ void user_create_finish(const Uinf& user);
 
 // ---- The users of the setting friends_of_all_users
 
-void user_add_to_all_friends_init();     // after every load of the settings
-int user_friends_of_all_users_do_cmd();  // puts them on the lists of the first 10,000 users; how many those were
+void user_add_to_all_friends_init();  // after every load of the settings
+// Puts them on the lists of the first 10,000 users, and counts those.
+turn_work user_friends_of_all_do(const std::shared_ptr<int>& visited);
 std::string user_friends_of_all_list();  // their display names
 
 bool user_can_add_all_friends();  // the site is small enough for everybody to be everybody's friend

@@ -95,7 +95,9 @@ TEST_F(Sessions, ANewAccountStartsWithFriends) {
     configure("friends_of_all_users bob\nuser_max_add_all_friends 6");
     EXPECT_EQ(friends_of(account("eve")), "Eve Bob ");
 
-    EXPECT_EQ(user_friends_of_all_users_do_cmd(), 6);
+    const auto visited = std::make_shared<int>(0);
+    EXPECT_FALSE(user_friends_of_all_do(visited)(turn()));
+    EXPECT_EQ(*visited, 6);
     EXPECT_EQ(friends_of(ann), "Ann Cy Dan Bob ");
 }
 
