@@ -22,7 +22,9 @@ const member_struct* member_joined(int gid, int hid, int uid);  // likewise, but
 std::optional<member_struct> member_find_email(int gid, std::string_view address);
 std::optional<member_struct> member_find_email_fix(int gid, std::string_view from_line);  // "Ann <ann@example.org>"
 
-// The live records in file order, temporary ones too; with `wanted`, only those. It must not deal with members itself.
+// Hands each live record to `visit`, in file order, temporary ones too. It must not deal with members itself.
+void member_each(int gid, const std::function<void(const member_struct&)>& visit);
+// Copies of them; with `wanted`, only those, and it must not deal with members either. A record is large.
 std::vector<member_struct> member_list(int gid, const std::function<bool(const member_struct&)>& wanted = {});
 
 // ---- Storing. True when the file holds it, also if it did before; false for an unknown group or a failed write.

@@ -186,11 +186,17 @@ std::optional<member_struct> member_find_email_fix(int gid, std::string_view fro
     return member_find_email(gid, str_trim(lib_fix_email(from_line), "<>"));
 }
 
-std::vector<member_struct> member_list(int gid, const std::function<bool(const member_struct&)>& wanted) {
-    std::vector<member_struct> list;
+void member_each(int gid, const std::function<void(const member_struct&)>& visit) {
     if (const group_members* members = member_cache_get(gid))
         for (const member_struct& member : members->records)
-            if (!member.delete_it && (!wanted || wanted(member))) list.push_back(member);
+            if (!member.delete_it) visit(member);
+}
+
+std::vector<member_struct> member_list(int gid, const std::function<bool(const member_struct&)>& wanted) {
+    std::vector<member_struct> list;
+    member_each(gid, [&](const member_struct& member) {
+        if (!wanted || wanted(member)) list.push_back(member);
+    });
     return list;
 }
 

@@ -68,16 +68,16 @@ bool sending = false;        // turns are being taken
 
 // The instant messages first, then the mails.
 std::deque<addressee> addressees(int gid, const std::function<bool(const member_struct&, road)>& wanted) {
-    const bool by_mail = ini_true(setting::allow_discussion_email);
-    const std::vector<member_struct> members =
-        member_list(gid, [&](const member_struct& each) { return !each.banned && (each.send_im || each.sendmail); });
-    std::deque<addressee> to;
-    for (const member_struct& each : members)
+    const bool may_mail = ini_true(setting::allow_discussion_email);
+    std::deque<addressee> to, by_mail;
+    member_each(gid, [&](const member_struct& each) {
+        if (each.banned) return;
         if (each.send_im && wanted(each, road::instant_message))
             to.push_back({each.hid, each.uid, road::instant_message, ""});
-    for (const member_struct& each : members)
-        if (by_mail && each.sendmail && wanted(each, road::mail))
-            to.push_back({each.hid, each.uid, road::mail, each.email});
+        if (may_mail && each.sendmail && wanted(each, road::mail))
+            by_mail.push_back({each.hid, each.uid, road::mail, each.email});
+    });
+    std::ranges::move(by_mail, std::back_inserter(to));
     return to;
 }
 
