@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <deque>
 #include <list>
 #include <unordered_map>
 
@@ -25,10 +26,12 @@ constexpr size_t head_size = 4;  // it holds the size of a record
 // Beyond either limit the groups that were used longest ago go, but the last few stay whatever their size.
 constexpr size_t cache_max_records = 40'000, cache_max_groups = 5'000, cache_min_groups = 4;
 
+using member_records = std::deque<member_struct>;  // they are large, and growing must not move them
+
 struct group_members {
     int gid = 0;
     bool usable = true;                         // else the file is damaged: nobody is a member, and nothing is written
-    std::vector<member_struct> records;         // as in the file
+    member_records records;                     // as in the file
     std::unordered_map<uint64_t, size_t> live;  // by user_key: where his record is
 };
 
@@ -44,7 +47,7 @@ uint64_t user_key(int hid, int uid) {
 
 // ---- The file
 
-bool write_all(int gid, const std::vector<member_struct>& records) {
+bool write_all(int gid, const member_records& records) {
     file_replacement file(file_members(gid), {.temp_path = file_members_new(gid)});
     file.write(record_head({member_size}));
     for (const member_struct& member : records) file.write(member_encode(member));
@@ -62,7 +65,7 @@ size_t record_size_of(int32_t head, int64_t file_size) {
 enum class reading { done, damaged, failed };
 
 // A missing file has no records. One of an older form is converted.
-reading read_all(int gid, std::vector<member_struct>& records) {
+reading read_all(int gid, member_records& records) {
     const std::string path = file_members(gid);
     const disk_file file(path, open_for::reading);
     if (!file) return errno == ENOENT ? reading::done : reading::failed;
@@ -74,8 +77,6 @@ reading read_all(int gid, std::vector<member_struct>& records) {
         emsg("Invalid member file (%s)\n", path.c_str());
         return reading::damaged;
     }
-    // They are large: growing would touch three times the memory.
-    records.reserve(size_t(std::max<int64_t>(file.size(), 0)) / record_size);
     const auto keep = [&](std::string_view record, int64_t) { records.push_back(member_decode(record)); };
     const bool ok =
         records_read(file, head_size, record_size, keep) && (record_size == member_size || write_all(gid, records));
@@ -242,7 +243,7 @@ void member_del_all(int gid) {
 // A damaged file does not stop the change: nobody is a member by it, under either id.
 bool member_change_hid(int gid, int old_hid, int new_hid) {
     cache_drop(gid);
-    std::vector<member_struct> records;
+    member_records records;
     if (read_all(gid, records) == reading::failed) return false;
     for (member_struct& member : records)
         if (member.hid == old_hid) member.hid = new_hid;
@@ -253,7 +254,7 @@ bool member_remove_deleted(int gid) {
     const gdat* group = group_local(gid);
     if (!group) return false;
     cache_drop(gid);
-    std::vector<member_struct> records;
+    member_records records;
     if (read_all(gid, records) != reading::done) return false;
     const time_t cutoff = time_now() - ini_get_time(setting::items_read_expire);
     const size_t dropped = std::erase_if(records, [&](const member_struct& member) {
