@@ -82,8 +82,7 @@ void cmd_group_moderators_cb(std::string_view group) {
     const int gid = str_to_int(group) != 0 ? str_to_int(group) : str_to_int(tpl_get(group));
     const bool is_let_in = !cmd_is_visitor() || ini_true(setting::direct_discussion_group_access);
     if (!cur.is_admin_cmd && !(is_let_in && member_can_read(gid, cmd_cur_hid(), cmd_cur_uid()))) return;
-    for (const member_struct& each :
-         member_list(gid, [](const member_struct& member) { return member.moderator && !member.temporary; })) {
+    for (const member_struct& each : member_moderators(gid)) {
         tpl_set("mod_name", each.display);
         tpl_set("mod_ref", cmd_is_visitor() ? "" : cmd_user_ref(each.hid, each.uid, each.display));
         tpl_show_cb();

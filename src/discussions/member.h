@@ -26,6 +26,7 @@ std::optional<member_struct> member_find_email_fix(int gid, std::string_view fro
 void member_each(int gid, const std::function<void(const member_struct&)>& visit);
 // Copies of them; with `wanted`, only those, and it must not deal with members either. A record is large.
 std::vector<member_struct> member_list(int gid, const std::function<bool(const member_struct&)>& wanted = {});
+std::vector<member_struct> member_moderators(int gid);  // those who have joined
 
 // ---- Storing. True when the file holds it, also if it did before; false for an unknown group or a failed write.
 

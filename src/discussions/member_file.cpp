@@ -4,9 +4,11 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
-#include <deque>
 #include <list>
+#include <memory>
+#include <set>
 #include <unordered_map>
+#include <utility>
 
 #include "base/dlib.h"
 #include "base/emsg.h"
@@ -23,21 +25,25 @@ namespace {
 
 constexpr size_t head_size = 4;  // it holds the size of a record
 
-// Beyond either limit the groups that were used longest ago go, but the last few stay whatever their size.
-constexpr size_t cache_max_records = 40'000, cache_max_groups = 5'000, cache_min_groups = 4;
+// Of a group that is known, each member's place in the file stays in memory, but the large records go again when there
+// are too many: those of the groups that were used longest ago. The last few groups keep theirs, whatever their size.
+constexpr size_t cache_max_records = 40'000, cache_max_members = 1'000'000, cache_max_groups = 5'000;
+constexpr size_t cache_min_groups = 4;
 
-using member_records = std::deque<member_struct>;  // they are large, and growing must not move them
+using member_records = std::vector<std::unique_ptr<member_struct>>;
 
 struct group_members {
     int gid = 0;
     bool usable = true;                         // else the file is damaged: nobody is a member, and nothing is written
-    member_records records;                     // as in the file
+    member_records records;                     // as in the file; null for one that is not in memory
+    size_t in_memory = 0;                       // how many are
     std::unordered_map<uint64_t, size_t> live;  // by user_key: where his record is
+    std::set<size_t> moderators;                // likewise, in the order of the file
 };
 
 std::list<group_members> cache;  // the one used last comes first
 std::unordered_map<int, std::list<group_members>::iterator> cache_by_gid;
-size_t cached_records = 0;
+size_t cached_members = 0, cached_records = 0;
 
 std::vector<int> groups_to_clean;  // the next one last
 
@@ -50,7 +56,7 @@ uint64_t user_key(int hid, int uid) {
 bool write_all(int gid, const member_records& records) {
     file_replacement file(file_members(gid), {.temp_path = file_members_new(gid)});
     file.write(record_head({member_size}));
-    for (const member_struct& member : records) file.write(member_encode(member));
+    for (const auto& member : records) file.write(member_encode(*member));
     return file.commit();
 }
 
@@ -77,7 +83,9 @@ reading read_all(int gid, member_records& records) {
         emsg("Invalid member file (%s)\n", path.c_str());
         return reading::damaged;
     }
-    const auto keep = [&](std::string_view record, int64_t) { records.push_back(member_decode(record)); };
+    const auto keep = [&](std::string_view record, int64_t) {
+        records.push_back(std::make_unique<member_struct>(member_decode(record)));
+    };
     const bool ok =
         records_read(file, head_size, record_size, keep) && (record_size == member_size || write_all(gid, records));
     return ok ? reading::done : reading::failed;
@@ -89,17 +97,39 @@ bool write_one(disk_file& file, size_t index, const member_struct& member) {
 
 // ---- The cache
 
+void forget_records(group_members& members) {
+    if (members.in_memory == 0) return;
+    for (auto& record : members.records) record.reset();
+    cached_records -= std::exchange(members.in_memory, 0);
+}
+
 void cache_drop(int gid) {
     const auto found = cache_by_gid.find(gid);
     if (found == cache_by_gid.end()) return;
-    cached_records -= found->second->records.size();
+    cached_members -= found->second->records.size();
+    cached_records -= found->second->in_memory;
     cache.erase(found->second);
     cache_by_gid.erase(found);
 }
 
+void cache_trim() {
+    while (cache.size() > cache_min_groups && (cached_members > cache_max_members || cache.size() > cache_max_groups))
+        cache_drop(cache.back().gid);
+    auto oldest = cache.rbegin();
+    for (size_t left = cache.size(); left > cache_min_groups && cached_records > cache_max_records; left--)
+        forget_records(*oldest++);
+}
+
+void note_records(group_members& members, size_t more) {
+    members.in_memory += more;
+    cached_records += more;
+    cache_trim();
+}
+
 void note_if_live(group_members& members, size_t index) {
-    const member_struct& member = members.records[index];
-    if (!member.delete_it) members.live.emplace(user_key(member.hid, member.uid), index);
+    const member_struct& member = *members.records[index];
+    if (member.delete_it || !members.live.emplace(user_key(member.hid, member.uid), index).second) return;
+    if (member.moderator) members.moderators.insert(index);
 }
 
 // Null for an unknown group, and when its file cannot be read just now.
@@ -115,23 +145,49 @@ group_members* member_cache_get(int gid) {
     members.usable = result == reading::done;
     for (size_t index = 0; index < members.records.size(); index++) note_if_live(members, index);
 
-    cached_records += members.records.size();
     cache.push_front(std::move(members));
     cache_by_gid[gid] = cache.begin();
-    while (cache.size() > cache_min_groups && (cached_records > cache_max_records || cache.size() > cache_max_groups))
-        cache_drop(cache.back().gid);
+    cached_members += cache.front().records.size();
+    note_records(cache.front(), cache.front().records.size());
     return &cache.front();
+}
+
+// Of the group that was asked for last. Null when it cannot be read just now.
+member_struct* record_at(group_members& members, size_t index) {
+    std::unique_ptr<member_struct>& record = members.records[index];
+    if (!record) {
+        const disk_file file(file_members(members.gid), open_for::reading);
+        const auto bytes = file.read_at(int64_t(head_size + index * member_size), member_size);
+        if (!bytes) return nullptr;
+        record = std::make_unique<member_struct>(member_decode(*bytes));
+        note_records(members, 1);
+    }
+    return record.get();
+}
+
+// The same with all its records in memory.
+group_members* member_cache_get_all(int gid) {
+    group_members* members = member_cache_get(gid);
+    if (!members || members->in_memory == members->records.size()) return members;
+    member_records records;
+    if (read_all(gid, records) != reading::done || records.size() != members->records.size()) return nullptr;
+    for (size_t index = 0; index < records.size(); index++)
+        if (!members->records[index]) members->records[index] = std::move(records[index]);
+    note_records(*members, records.size() - members->in_memory);
+    return members;
 }
 
 // ---- Storing. Memory follows the file.
 
 bool replace_record(group_members& members, size_t index, const member_struct& member, disk_file& file) {
-    member_struct& stored = members.records[index];
-    if (member == stored) return true;
+    member_struct* stored = record_at(members, index);
+    if (!stored) return false;
+    if (member == *stored) return true;
     if (!file) file = disk_file(file_members(members.gid), open_for::updating);
     if (!write_one(file, index, member)) return false;
-    members.live.erase(user_key(stored.hid, stored.uid));
-    stored = member;
+    members.live.erase(user_key(stored->hid, stored->uid));
+    members.moderators.erase(index);
+    *stored = member;
     note_if_live(members, index);
     return true;
 }
@@ -145,9 +201,10 @@ bool append_record(group_members& members, const member_struct& member) {
     if (offset && (!stored || *offset != int64_t(head_size + members.records.size() * member_size))) {
         cache_drop(members.gid);  // the file is not what memory says
     } else if (stored) {
-        members.records.push_back(member);
-        cached_records++;
+        members.records.push_back(std::make_unique<member_struct>(member));
+        cached_members++;
         note_if_live(members, members.records.size() - 1);
+        note_records(members, 1);
     }
     return stored;
 }
@@ -161,10 +218,10 @@ member_struct as_stored(member_struct member) {
 }  // namespace
 
 const member_struct* member_peek(int gid, int hid, int uid) {
-    const group_members* members = member_cache_get(gid);
+    group_members* members = member_cache_get(gid);
     if (!members) return nullptr;
     const auto found = members->live.find(user_key(hid, uid));
-    return found == members->live.end() ? nullptr : &members->records[found->second];
+    return found == members->live.end() ? nullptr : record_at(*members, found->second);
 }
 
 std::optional<member_struct> member_find(int gid, int hid, int uid) {
@@ -173,12 +230,12 @@ std::optional<member_struct> member_find(int gid, int hid, int uid) {
 }
 
 std::optional<member_struct> member_find_email(int gid, std::string_view address) {
-    const group_members* members = address.empty() ? nullptr : member_cache_get(gid);
+    const group_members* members = address.empty() ? nullptr : member_cache_get_all(gid);
     if (!members) return std::nullopt;
     const member_struct* best = nullptr;
-    for (const member_struct& member : members->records) {
-        if (!equal_nocase(member.email, address)) continue;
-        if (!best || (best->delete_it == member.delete_it ? !best->sendmail : best->delete_it)) best = &member;
+    for (const auto& member : members->records) {
+        if (!equal_nocase(member->email, address)) continue;
+        if (!best || (best->delete_it == member->delete_it ? !best->sendmail : best->delete_it)) best = member.get();
     }
     return best ? std::optional(*best) : std::nullopt;
 }
@@ -188,9 +245,9 @@ std::optional<member_struct> member_find_email_fix(int gid, std::string_view fro
 }
 
 void member_each(int gid, const std::function<void(const member_struct&)>& visit) {
-    if (const group_members* members = member_cache_get(gid))
-        for (const member_struct& member : members->records)
-            if (!member.delete_it) visit(member);
+    if (const group_members* members = member_cache_get_all(gid))
+        for (const auto& member : members->records)
+            if (!member->delete_it) visit(*member);
 }
 
 std::vector<member_struct> member_list(int gid, const std::function<bool(const member_struct&)>& wanted) {
@@ -198,6 +255,15 @@ std::vector<member_struct> member_list(int gid, const std::function<bool(const m
     member_each(gid, [&](const member_struct& member) {
         if (!wanted || wanted(member)) list.push_back(member);
     });
+    return list;
+}
+
+std::vector<member_struct> member_moderators(int gid) {
+    std::vector<member_struct> list;
+    if (group_members* members = member_cache_get(gid))
+        for (const size_t index : members->moderators)
+            if (const member_struct* member = record_at(*members, index); member && !member->temporary)
+                list.push_back(*member);
     return list;
 }
 
@@ -214,18 +280,20 @@ bool member_add(int gid, const member_struct& member, bool marking) {
         record.temporary |= marking;
         return record.delete_it || append_record(*members, record);  // one who is no member has nothing to leave
     }
-    if (!marking) record.read = members->records[found->second].read;
+    const member_struct* stored = record_at(*members, found->second);
+    if (!stored) return false;
+    if (!marking) record.read = stored->read;
     disk_file file;
     return replace_record(*members, found->second, record, file) && (!file || file.close());
 }
 
 bool member_change_all(int gid, const std::function<void(member_struct&)>& change) {
-    group_members* members = member_cache_get(gid);
+    group_members* members = member_cache_get_all(gid);
     if (!members || !members->usable) return false;
     disk_file file;
     for (size_t index = 0; index < members->records.size(); index++) {
-        if (members->records[index].delete_it) continue;
-        member_struct member = members->records[index];
+        if (members->records[index]->delete_it) continue;
+        member_struct member = *members->records[index];
         change(member);
         if (!replace_record(*members, index, as_stored(std::move(member)), file)) return false;
     }
@@ -245,8 +313,8 @@ bool member_change_hid(int gid, int old_hid, int new_hid) {
     cache_drop(gid);
     member_records records;
     if (read_all(gid, records) == reading::failed) return false;
-    for (member_struct& member : records)
-        if (member.hid == old_hid) member.hid = new_hid;
+    for (const auto& member : records)
+        if (member->hid == old_hid) member->hid = new_hid;
     return records.empty() || write_all(gid, records);
 }
 
@@ -257,8 +325,9 @@ bool member_remove_deleted(int gid) {
     member_records records;
     if (read_all(gid, records) != reading::done) return false;
     const time_t cutoff = time_now() - ini_get_time(setting::items_read_expire);
-    const size_t dropped = std::erase_if(records, [&](const member_struct& member) {
-        return member.delete_it || (member.temporary && (member.read.top < group->min || member.mark_time < cutoff));
+    const size_t dropped = std::erase_if(records, [&](const auto& member) {
+        return member->delete_it ||
+               (member->temporary && (member->read.top < group->min || member->mark_time < cutoff));
     });
     if (dropped == 0) return true;
     imsg("member_remove_delete(%d): keeping %d, dropping %d\n", gid, int(records.size()), int(dropped));
@@ -282,5 +351,5 @@ bool member_remove_continue() {
 void member_cache_free() {
     cache.clear();
     cache_by_gid.clear();
-    cached_records = 0;
+    cached_members = cached_records = 0;
 }

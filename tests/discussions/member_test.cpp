@@ -262,6 +262,36 @@ TEST_F(Members, OlderFilesAreConvertedAndDamagedOnesLeftAlone) {
     }
 }
 
+TEST_F(Members, OfManyNobodyIsLostWhenTheirRecordsLeaveTheMemory) {
+    constexpr int many = 50'000, groups = 6;
+    std::vector<gdat> list;
+    for (int gid = 1; gid <= groups; gid++)
+        list.push_back(with_items(test_group(gid, " Group " + std::to_string(gid)), 20));
+    start_with(list);
+    std::vector<member_struct> members;
+    for (int uid = 1; uid <= many; uid++)
+        members.push_back({.hid = 2, .uid = uid, .can_post = uid % 2 == 0, .moderator = uid == 7});
+    write_members(dir.path(), open_gid, members);
+    const auto use_the_others = [&] {
+        for (int gid = 2; gid <= groups; gid++) member_find(gid, 1, bob);
+    };
+
+    ASSERT_EQ(member_find(open_gid, 2, many), members.back());
+    use_the_others();
+    EXPECT_EQ(member_find(open_gid, 2, 500), members[499]);
+    EXPECT_FALSE(member_find(open_gid, 2, many + 1));
+    ASSERT_EQ(member_moderators(open_gid).size(), 1u);
+    EXPECT_EQ(member_moderators(open_gid)[0], members[6]);
+    use_the_others();
+    ASSERT_TRUE(member_set_read(open_gid, 2, 501, 5, true) && member_local_default(open_gid, {2, many + 1}, {}));
+    members[500] = member_find(open_gid, 2, 501).value();
+    members.push_back(member_find(open_gid, 2, many + 1).value());
+    use_the_others();
+    EXPECT_EQ(member_list(open_gid), members);
+    restart();
+    EXPECT_EQ(member_list(open_gid), members);
+}
+
 TEST_F(Members, TheCleanUpDropsWhoLeftAndStaleMarks) {
     ASSERT_TRUE(member_local_default(open_gid, {2, 1}, {}) && member_set_read(open_gid, 2, 2, 6000, true));
     pass(100 * day_s);
