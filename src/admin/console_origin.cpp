@@ -31,12 +31,6 @@ bool only_shows_a_page() {
     return harmless;
 }
 
-// A browser names the origin of every POST. Of a GET it may say nothing, but a page cannot hide that it is a browser.
-bool is_from_browser(const head& request) {
-    if (!request.origin.empty() || !request.referer.empty() || !request.fetch_site.empty()) return true;
-    return !request.post && request.browser_major > 0;
-}
-
 struct address_parts {
     std::string_view host;
     int port;  // 0: the scheme's own
@@ -66,5 +60,5 @@ bool is_from_console_page(const head& request) {
 }  // namespace
 
 bool console_request_is_wanted(const head& request) {
-    return !is_from_browser(request) || is_from_console_page(request) || only_shows_a_page();
+    return !head_is_from_browser(request) || is_from_console_page(request) || only_shows_a_page();
 }

@@ -61,6 +61,9 @@ void head_line(head& h, std::string_view line);         // one request or header
 void ref_set(head& h, std::string_view target);         // what follows the method in the request line
 void head_user_agent(head& h, std::string_view agent);  // in any case
 
+// A browser sends whatever the page that it shows tells it to, and any site can have made that page.
+bool head_is_from_browser(const head& h);
+
 // The platform that the desktop client's "system_info" text names.
 client_platform web_parse_client_platform(std::string_view system_info);
 

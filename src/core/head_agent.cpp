@@ -100,6 +100,12 @@ void head_user_agent(head& h, std::string_view agent) {
         dmsg("Request from [%s]\n", web_type_decode(web_type_encode(h.browser, h.browser_version, h.platform)).c_str());
 }
 
+// Of every POST it names the origin. Of a GET it may say nothing, but then its name still gives it away.
+bool head_is_from_browser(const head& h) {
+    if (!h.origin.empty() || !h.referer.empty() || !h.fetch_site.empty()) return true;
+    return !h.post && h.browser_major > 0;
+}
+
 client_platform web_parse_client_platform(std::string_view system_info) {
     std::vector<std::string> parts = token_split(str_lower(system_info), ";");
     if (parts.size() < 2) return client_platform::unknown;

@@ -159,6 +159,8 @@ void cmd_host(chan& c) {
     cur.reply.content = "text/plain";  // answers quote what users have written, and a browser can be sent here too
     const int hid = form_find_int("host_id");
     imsg("Receiving cmd_host with host_id=%d\n", hid);
+    // One that runs on a server's machine has that server's address.
+    if (c.head && head_is_from_browser(*c.head)) return void(hprint("0 A browser is no host\r\n"));
     if (std::string reason; !host_from_ip_ok(hid, c.fd, reason)) {
         hprintf("0 %s\r\n", reason.c_str());
         return;

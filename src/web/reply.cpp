@@ -174,11 +174,12 @@ void end_head(std::string& head, size_t content_length) {
 
 // ---- Files
 
+// Strangers ask for files too, and need not learn where the site keeps them.
 void send_not_found(chan& c, const std::string& path) {
     const char* reason = strerror(errno);
     cur.reply.not_found = true;
     cur.reply.can_cache = cur.reply.can_cache_expires = false;
-    hprintf("File not found (%s) %s", lib_script_fix(path).c_str(), reason);
+    hprintf("File not found (%s) %s", lib_script_fix(lib_file_name(path)).c_str(), reason);
     hsend(c, "text/plain");
 }
 

@@ -1,6 +1,8 @@
 // From the text of a template file to its steps.
 #include <algorithm>
+#include <cerrno>
 
+#include "base/dlib.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/safe_file.h"
@@ -185,7 +187,12 @@ tpl_page_ptr tpl_read_page(const std::string& name) {
     return tpl_read_file(file_tpl(name));
 }
 
+// A visitor can name a directory, or what no file is called: that is no error of the site's.
 tpl_page_ptr tpl_read_file(std::string path) {
+    if (!lib_is_file(path)) {
+        errno = ENOENT;
+        return nullptr;
+    }
     const auto page = std::make_shared<tpl_page>();
     page->path = std::move(path);
     const disk_file file(page->path, open_for::reading);

@@ -116,7 +116,12 @@ TEST(Road, StaticFilesComeFromTheirOwnTreesOnly) {
         const http_reply missing = server.get(target);
         EXPECT_EQ(missing.status, 404) << target;
         EXPECT_TRUE(missing.body.starts_with("File not found (")) << target;
+        EXPECT_FALSE(contains(missing.body, server.dir())) << target;
     }
+    // Whatever a visitor asks for, the administrator's log of errors stays clean.
+    for (const std::string& target : {"/tpl/"s, "/?cmd=cmd_show"s, "/?cmd_get_js2=" + std::string(300, 'x')})
+        EXPECT_TRUE(server.get(target).body.starts_with("Unable to read (")) << target;
+    EXPECT_FALSE(contains(server.read("log/error.log"), "ERROR"));
     EXPECT_EQ(server.get("/blank.htm").status, 200);
     EXPECT_EQ(server.get("/files/a%C3%B1o.exe").header("Content-Type"), "text/plain; charset=utf-8");
 
@@ -184,6 +189,11 @@ TEST(Road, AHostCommandIsTakenOnlyFromThatHost) {
     EXPECT_EQ(server.get("/?cmd=host_cmd&host_id=1&host_cmd=%3Cimg%3E%0D%0A1+ok").body,
               "0 Invalid remote host command [&lt;img&gt;<br>1 ok]\r\n");
     EXPECT_FALSE(contains(server.get("/?cmd=host_cmd&host_id=1&host_cmd=user_list").body, "Invalid remote"));
+
+    for (const http_reply& reply :
+         {server.post(bogus, "Origin: http://other.example\r\n"),
+          server.get("/?host_id=1&cmd=host_cmd&host_cmd=bogus", "User-Agent: Mozilla/5.0 (X11)\r\n")})
+        EXPECT_EQ(reply.body, "0 A browser is no host\r\n") << "another site's page could speak as a server";
 
     connection stranger = connection::to(server.port, "127.0.0.9");
     stranger.send(post_request("/parlevo", form_text(bogus)));
