@@ -204,7 +204,7 @@ void cmd_get_ugroup_members(chan& c) {
         if (member.uid == umember_default_uid || (form_find_int("just_receivers") && !member.receives())) continue;
         const Uinf* user = member.hid == host_id() ? uinfo_find(member.hid, member.uid) : nullptr;
         hprintf("member %d:%d:%s:%s:%s\r\n", member.hid, member.uid, lib_string_encode(member.display).c_str(),
-                user ? lib_string_encode(uinfo_email(user)).c_str() : "",
+                user ? lib_string_encode(uinfo_email_for(*user, cur.user.hid, cur.user.uid)).c_str() : "",
                 user ? lib_string_encode(cmd_full_username2(*user)).c_str() : "");
     }
 }

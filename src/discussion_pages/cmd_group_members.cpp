@@ -23,6 +23,7 @@
 #include "discussions/sub.h"
 #include "messages/cmd_msg.h"
 #include "users/rooms.h"
+#include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/chains.h"
 #include "web/decode.h"
@@ -67,16 +68,23 @@ int cmd_member_page_size() {
     return std::clamp(ini_get_int(setting::members_page_size), 1, max_page_size);
 }
 
+// Whoever looks after the members can add whom he likes. So he does not see an address that its user hides from him.
+std::string shown_address(const member_struct& member, bool as_admin) {
+    const Uinf* user = !as_admin && member.hid == host_id() ? uinfo_find(member.hid, member.uid) : nullptr;
+    return user ? uinfo_email_for(*user, cmd_cur_hid(), cmd_cur_uid()) : member.email;
+}
+
 // Only those who look after the members get their addresses.
-members_page members_page_from_form(int gid, bool with_addresses) {
+members_page members_page_from_form(int gid, bool as_admin) {
+    const bool with_addresses = may_change_members(gid, as_admin);
     members_page page{std::clamp(form_find_int("page_num"), 0, max_page)};
     const search_words search = cmd_search_start(form_find("search_for"), form_def("match_all"));
     const int64_t first = int64_t(page.number) * cmd_member_page_size(), end = first + cmd_member_page_size();
     int64_t matches = 0;
     const auto is_found = [&](const member_struct& member) {
         return search.words.empty() ||
-               cmd_search_match(search, member.display + " " + (with_addresses ? member.email : "") + " " +
-                                            cmd_full_username(member.hid, member.uid));
+               cmd_search_match(search, member.display + " " + (with_addresses ? shown_address(member, as_admin) : "") +
+                                            " " + cmd_full_username(member.hid, member.uid));
     };
     page.members = member_list(gid, [&](const member_struct& member) {
         if (member.temporary || matches > end || !is_found(member)) return false;
@@ -84,8 +92,7 @@ members_page members_page_from_form(int gid, bool with_addresses) {
         return matches > first && matches <= end;
     });
     page.has_more = matches > end;
-    if (!with_addresses)
-        for (member_struct& member : page.members) member.email.clear();
+    for (member_struct& member : page.members) member.email = with_addresses ? shown_address(member, as_admin) : "";
     return page;
 }
 
@@ -146,7 +153,7 @@ void show_members(int gid, bool as_admin) {
     const bool is_chat = group && group_ischat(*group);
     if (group && !as_admin && !group_check(gid, is_chat ? lang_get("chat room") : lang_get("discussion"), is_chat))
         return;
-    const members_page page = members_page_from_form(gid, may_change_members(gid, as_admin));
+    const members_page page = members_page_from_form(gid, as_admin);
     if (cur.is_zelvik_client && cur.zelvik_client_version >= lib_version_to_int("2.4h")) return write_for_client(page);
 
     cmd_tpl_set_group_page(gid);

@@ -130,7 +130,6 @@ void cmd_set_fixed_vars() {
     set_features();
     set_addresses();
     tpl_standard_set("program_version", kalto_program_version());
-    tpl_standard_set("xini_file_name", ini_file());
     tpl_standard_set("path_sep", "/");
     tpl_standard_set("exe_extension", "");
     tpl_standard_set("brand_image_checksum", brand_image_checksum());

@@ -65,6 +65,7 @@ bool user_can_communicate_with(int uid_a, int uid_b);
 void user_restricted_groups_set(int uid, int ugid, bool on);
 
 bool uinfo_can_view_details(const Uinf& u, int viewer_hid, int viewer_uid);
+std::string uinfo_email_for(const Uinf& u, int viewer_hid, int viewer_uid);  // "" when the viewer may not see it
 // He does not exist, or his choice messages_from excludes the sender. It never excludes himself or the server (id 0).
 bool user_is_not_accepting(int uid, int from_hid, int from_uid, std::string_view from_display, bool from_is_local);
 

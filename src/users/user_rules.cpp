@@ -110,6 +110,11 @@ bool uinfo_can_view_details(const Uinf& u, int viewer_hid, int viewer_uid) {
     return audience_includes(u, user_int::details_visible, viewer_hid, viewer_uid, "", viewer_is_local);
 }
 
+std::string uinfo_email_for(const Uinf& u, int viewer_hid, int viewer_uid) {
+    const bool hidden = uflag_is_set(u.hide_strs, int(user_text::email));
+    return !hidden && uinfo_can_view_details(u, viewer_hid, viewer_uid) ? uinfo_email(u) : "";
+}
+
 bool user_is_not_accepting(int uid, int from_hid, int from_uid, std::string_view from_display, bool from_is_local) {
     const Uinf* user = uinfo_find(host_id(), uid);
     if (!user) return true;

@@ -117,6 +117,10 @@ answer uptime(std::string_view) {
                         lib_datetime_string(start).c_str());
 }
 
+answer settings_file(std::string_view) {
+    return cur.user.isroot ? ini_file() : "";
+}
+
 // Looking the name up throws a switch.
 template <void (*set)(bool), bool on>
 answer switching(std::string_view) {
@@ -155,6 +159,7 @@ const tpl_name_table names{
     {whole, "unique_count", tpl_counted<next_unique_count>},
     {whole, "uptime", uptime},
     {prefix, "url_encode_", converted<ref_encode>},
+    {whole, "xini_file_name", settings_file},
 };
 
 // ---- The lists

@@ -166,6 +166,13 @@ TEST(Members, NobodyGivesOrTakesMoreThanHeHas) {
     EXPECT_EQ(members({{"search_for", "B zzz"}}), owner);
     EXPECT_EQ(members({{"search_for", "B zzz"}, {"match_all", "on"}}), "result success\r\n");
     EXPECT_HAS(site.cid.send("r_members", {{"gid", gid}}).body, "bob@");
+    // Anybody can put him into a group of his own, and must not learn from it what he hides.
+    site.bob.send("r_setuser", {{"display", "Bob"}, {"details_visible", "4"}});
+    EXPECT_LACKS(site.cid.send("r_members", {{"gid", gid}}).body, "bob@");
+    site.dan.send(
+        "cmd_ugroup_save",
+        {{"ugid", "0"}, {"ugroup_name", "Team"}, {"mv_1", "1:4:011111111:dan"}, {"mv_2", "1:2:010000000:Bob"}});
+    EXPECT_HAS(site.dan.send("get_ugroup_members", {{"ugid", "1"}}).body, "member 1:2:Bob::bob\r\n");
 
     // One who may change the group is safe from the boxes too, even without the right to add members.
     site.set_member(site.bob, gid, site.dan, {"mod"});
