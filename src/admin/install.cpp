@@ -32,8 +32,6 @@ namespace {
 const std::string default_dest = "/usr/local/parlevo";
 const std::string tollmere_parlevo_ini = "/usr/local/tollmere/parlevo/parlevosvr.ini";
 const std::string tollmere_admin_file = "/usr/local/tollmere/admin.dat";
-// While one of them is in the installation, such a run has not come to its end. The next upgrade makes up for it.
-constexpr const char *unfinished_installation = "install.unfinished", *unfinished_pages = "upgrade.unfinished";
 constexpr int kept_logs = 10;
 constexpr int notice_width = 60;
 
@@ -327,11 +325,11 @@ void install_upgrade_steps(install_run& run, bool replace, bool is_new) {
     install_upgrade_ini(run);
     install_exe(run);
     install_data_files(run, !is_new || lib_exists(run.in("users.dat")));
-    install_create_cmd_files(run);  // a site that began with run.sh has none
-    if (!is_new) return;
+    const bool has_moved = install_create_cmd_files(run);  // a site that began with run.sh has none
+    if (!is_new && !has_moved) return;
     run.domain = lib_value_find(ini_file(), "domain");
     install_create_htm_files(run);
-    install_startup_add(run.dest);
+    if (is_new) install_startup_add(run.dest);
 }
 
 // Without `replace` it asks.

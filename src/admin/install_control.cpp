@@ -93,10 +93,13 @@ bool write_command_file(const std::string& path, const std::string& command) {
     return false;
 }
 
-// False when the server has refused the command.
+// False when the server has refused the command, or could not say what became of it.
 bool print_reply(const std::string& path) {
     line_reader lines(path);
-    if (!lines.is_open()) return true;
+    if (!lines.is_open()) {
+        printf("No answer came, so it may not have been done. See log/error.log\n");
+        return false;
+    }
     bool is_good = true;
     printf("------------------\nReceived Response:\n\n");
     while (const auto line = lines.next()) {

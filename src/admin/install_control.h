@@ -5,6 +5,9 @@
 #include <optional>
 #include <string>
 
+// While one of them is in the installation, such a run has not come to its end. The next upgrade makes up for it.
+constexpr const char *unfinished_installation = "install.unfinished", *unfinished_pages = "upgrade.unfinished";
+
 // The installation that the settings file in use names, else the working directory.
 std::optional<std::string> install_get_old_dest();
 bool install_server_runs(const std::string& dest);

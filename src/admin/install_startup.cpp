@@ -34,6 +34,14 @@ std::string script_line(const std::string& dest, const char* word) {
     return shell_word(install_script_name(dest, word));
 }
 
+// The last line of a script of ours calls the program: in the old place, if the installation was copied here.
+std::string with_call(const std::string& script, const std::string& program, const std::string& option) {
+    const size_t last_line = str_trim_right(script, "\n").rfind('\n') + 1;
+    const std::string call = str_replace(std::string(str_trim_right(script.substr(last_line), "\n")), "'", "");
+    if (!call.starts_with('/') || !call.ends_with("/parlevosvr" + option)) return script;
+    return script.substr(0, last_line) + program + option + "\n";
+}
+
 // ---- The System V entry
 
 struct run_level_link {
@@ -152,15 +160,22 @@ std::string install_script_name(const std::string& dest, const char* word) {
     return dest + "/parlevosvr_" + word;
 }
 
-void install_create_cmd_files(install_run& run) {
+bool install_create_cmd_files(install_run& run) {
     const std::string program = shell_word(run.in("parlevosvr"));
+    bool has_moved = false;
     for (const char* word : {"start", "stop", "restart", "reload", "uninstall"}) {
         const std::string path = install_script_name(run.dest, word);
-        const std::string lines =
-            equal(word, "start") ? "ulimit -c 20000\nulimit -n 1024\n" + program : program + " -" + word;
-        if (!lib_exists(path))
-            run.check(file_replace(path, "#!/bin/sh\n" + lines + "\n", {.mode = 0700}), "writing " + path);
+        const bool starts = equal(word, "start");
+        const std::string option = starts ? "" : str_format(" -%s", word);
+        const std::string new_script =
+            str_format("#!/bin/sh\n%s", starts ? "ulimit -c 20000\nulimit -n 1024\n" : "") + program + option + "\n";
+        const std::optional<std::string> old = lib_file_read(path);
+        const std::string script = old ? with_call(*old, program, option) : new_script;
+        if (old == script) continue;
+        has_moved |= old.has_value();
+        run.check(file_replace(path, script, {.mode = 0700}), "writing " + path);
     }
+    return has_moved;
 }
 
 void install_create_htm_files(install_run& run) {

@@ -5,8 +5,9 @@
 #include "admin/install_files.h"
 
 std::string install_script_name(const std::string& dest, const char* word);  // DEST/parlevosvr_start
-void install_create_cmd_files(install_run& run);                             // those that are missing
-void install_create_htm_files(install_run& run);                             // Administrator_Help.htm
+// Those that are missing, and those that lead to another place. True when there were such: the installation has moved.
+bool install_create_cmd_files(install_run& run);
+void install_create_htm_files(install_run& run);  // Administrator_Help.htm
 bool install_unix_start_now(const std::string& dest);
 
 // An init script with its links, else two lines in rc.local. False when neither can be written; it has said what to do.

@@ -1,6 +1,7 @@
 #include "base/lib_lines.h"
 
 #include "base/lib_text.h"
+#include "base/safe_file.h"
 
 std::optional<std::string> lib_next_line(mfile& file) {
     std::string line;
@@ -21,9 +22,8 @@ bool lib_next_line_bf(mfile& file, std::string& line) {
 }
 
 std::string lib_value_find(const std::string& path, std::string_view name) {
-    mfile file = mem_fopen(path, "r");
-    for (std::string line; mem_getline(file, line);) {
-        std::string_view rest = line;
+    for (line_reader lines(path); const auto line = lines.next();) {
+        std::string_view rest = *line;
         text_piece word = token_next(rest, white_space);
         if (word && !word->starts_with('#') && equal_nocase(*word, name))
             return std::string(token_next(rest, "\t\r\n").value_or(""));

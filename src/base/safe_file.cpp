@@ -16,6 +16,7 @@
 
 namespace {
 
+constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
 constexpr size_t piece_bytes = 64 * 1024;  // what is gathered for one write, or asked for in one read
 
 // Always false, so that a function can end with it.
@@ -266,5 +267,6 @@ std::optional<std::string_view> line_reader::next() {
     std::string_view line = std::string_view(buffer_).substr(taken_, feed - taken_);
     taken_ += line.size() + complete_;
     if (complete_ && line.ends_with('\r')) line.remove_suffix(1);
+    if (line_start_ == 0 && line.starts_with(byte_order_mark)) line.remove_prefix(byte_order_mark.size());
     return line;
 }

@@ -92,6 +92,7 @@ private:
 };
 
 // The lines of a file, of any length:  for (line_reader lines(path); auto line = lines.next();) ...
+// The byte order mark that some editors put at the start of a file is passed over.
 class line_reader {
 public:
     explicit line_reader(const std::string& path, int64_t offset = 0);

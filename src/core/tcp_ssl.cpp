@@ -80,8 +80,11 @@ void create_key(const std::string& key_file, const std::string& certificate_file
         wmsg(
             "You should only do this soon after installing - if you already have existing Windows client users using secure communication with the server, they will be warned your certificate has changed\n");
     }
-    // First, so that a start that is cut short never leaves the new key beside the old key's certificate.
-    remove(certificate_file.c_str());
+    // First, so that a start that is cut short never leaves the new key beside the old key's certificate. It is kept,
+    // as an authority may have made it, and its key be found again.
+    const std::string kept = certificate_file + ".old";
+    if (rename(certificate_file.c_str(), kept.c_str()) == 0)
+        wmsg("%s was missing, so its certificate is now %s\n", key_file.c_str(), kept.c_str());
 
     int bits = ini_get_int(setting::ssl_private_key_bits);
     pmsg("Creating %d bit private key...\n", bits);
@@ -127,7 +130,12 @@ bool kalto_ssl_init() {
     if (!lib_exists(certificate_file)) create_certificate(certificate_file, key_file);
 
     const refusal why = tcp_ssl_set_keys(key_file, certificate_file);
-    if (why) emsg("SSL Key Initialisation fail (%s)\n", why->c_str());
+    if (why)
+        emsg("SSL Key Initialisation fail (%s). %s must hold the key of the certificate in %s, without a pass phrase, "
+             "and the server must be allowed to read both. %s\n",
+             why->c_str(), key_file.c_str(), certificate_file.c_str(),
+             server_ctx && SSL_CTX_get0_certificate(server_ctx) ? "The old pair stays in use"
+                                                                : "Until then HTTPS does not work");
     tcp_ssl_set_methods(true, true, ini_true(setting::ssl_allow_version3), ini_get(setting::ssl_cipher_suite));
     return !why;
 }

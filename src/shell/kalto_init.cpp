@@ -1,10 +1,13 @@
 // kalto_init.cpp: start-up. The order of the calls is the order in which the modules depend on each other.
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
+#include <functional>
 
 #include "admin/advert.h"
 #include "admin/install_control.h"
@@ -13,6 +16,7 @@
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
+#include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
@@ -84,7 +88,8 @@ bool installation_is_usable() {
     else if (!ini_def(setting::domain))
         emsg("Cannot continue as domain not defined in %s\n", ini_file().c_str());
     else if (!lib_exists(user_fields))
-        emsg("Cannot continue as %s does not exist\n", user_fields.c_str());
+        emsg("Cannot continue as %s does not exist. Correct the setting path in %s if the installation has moved\n",
+             user_fields.c_str(), ini_file().c_str());
     else
         return true;
     return false;
@@ -133,14 +138,55 @@ void warn_of_unwise_settings() {
     if (d_malloc_list_using()) wmsg("dmalloc listing enabled - performace will be SERIOUSLY IMPAIRED\n");
 }
 
+// The first path below a directory of ours that is looked for, or an empty one.
+std::filesystem::path find_below(const char* name, const std::function<bool(const std::filesystem::path&)>& is_it) {
+    std::error_code unreadable;
+    std::filesystem::recursive_directory_iterator each(file_root(name), unreadable), end;
+    for (; each != end; each.increment(unreadable))
+        if (is_it(each->path())) return each->path();
+    return {};
+}
+
+// A run of another account, root as a rule, leaves mailboxes and groups that we may not read.
+bool can_use_what_last_run_stored() {
+    const auto is_anothers = [](const std::filesystem::path& path) {
+        struct stat status;
+        return lstat(path.c_str(), &status) == 0 && status.st_uid != geteuid() &&
+               access(path.c_str(), R_OK | W_OK) != 0;
+    };
+    if (geteuid() == 0 || !is_anothers(file_work("vars.dat"))) return true;
+    for (const char* store : {"users", "items", "work"}) {
+        const std::filesystem::path found = find_below(store, is_anothers);
+        if (found.empty()) continue;
+        emsg("Cannot continue as %s belongs to another account, which has run the server or restored its files. "
+             "Make them yours again by this command of root's: chown -R %d \"%s\"\n",
+             found.c_str(), int(geteuid()), kalto_path().c_str());
+        return false;
+    }
+    return true;
+}
+
+// Mailboxes tell it where work/ is missing too. Groups do not: they may have been laid out before the first start.
+bool had_users() {
+    const auto is_mailbox = [](const std::filesystem::path& path) { return str_to_int(path.filename().string()) > 0; };
+    return vars.last_uid > 0 || !find_below("users", is_mailbox).empty();
+}
+
 // Without this, whoever signs up next would be the first user, and so the administrator.
 bool users_are_there() {
     const std::string users = file_root("users.dat");
-    if (vars.last_uid == 0 || lib_exists(users)) return true;
+    if (lib_exists(users) || !had_users()) return true;
     emsg("Cannot continue as %s is missing, though there were users. Restore it from a backup. "
          "If you want to start without users, create it as an empty file\n",
          users.c_str());
     return false;
+}
+
+void warn_of_unfinished_upgrade() {
+    for (const char* marker : {unfinished_installation, unfinished_pages})
+        if (lib_exists(file_root(marker)))
+            emsg("The last installation or upgrade did not come to its end, so pages may be missing. "
+                 "Run the upgrade again\n");
 }
 
 void follow_version_change() {
@@ -190,7 +236,15 @@ bool follow_host_id_change() {
     return true;
 }
 
-void start_modules(bool last_stop_was_clean) {
+// Without the users the console would be open to whoever comes first.
+bool load_users() {
+    if (uinfo_hash_load()) return true;
+    emsg("Cannot continue as %s cannot be used. Does it belong to the account that starts the server?\n",
+         file_root("users.dat").c_str());
+    return false;
+}
+
+bool start_modules(bool last_stop_was_clean) {
     slaves_load();
     kalto_reload();
     kalto_ssl_init();
@@ -200,7 +254,7 @@ void start_modules(bool last_stop_was_clean) {
     kalto_ini_load_done();
     lib_test();
     zmalloc_test(ini_test_value());
-    uinfo_hash_load();
+    if (!load_users()) return false;
     users_delete_aged_init();
 
     dns_init();
@@ -228,6 +282,7 @@ void start_modules(bool last_stop_was_clean) {
     lib_crash_test();
     icqm_init();
     jabber_init();
+    return true;
 }
 
 // The lock does not pass to a child, so it is free for a moment.
@@ -277,13 +332,14 @@ bool kalto_init(bool detach) {
     vars_load(false);  // this time the backup counts too
     if (vars.is_running)
         emsg("Server was not shutdown properly on last run, on %s\n", get_time(vars.last_time).c_str());
-    if (!users_are_there()) return false;
+    if (!can_use_what_last_run_stored() || !users_are_there()) return false;
     warn_of_unwise_settings();
+    warn_of_unfinished_upgrade();
     mem_remove(file_root(control_file::service));
     follow_version_change();
     if (!follow_host_id_change()) return false;
 
-    start_modules(!vars.is_running);
+    if (!start_modules(!vars.is_running)) return false;
     kalto_check_disk_space(true);
     kalto_check_crash_message();  // by its markers: a crash before or after the main loop leaves nothing else
     hosts_reload_from_slaves();

@@ -95,11 +95,10 @@ void kalto_manager_warning_message(const std::string& text) {
 
 bool kalto_im_manager(const std::string& text, bool is_error, const std::string& file) {
     const std::string& name = ini_get(setting::manager_instant_message_to);
-    pmsg("kalto_im_manager(%s,%s)\n", name.c_str(), text.c_str());
+    dmsg("kalto_im_manager(%s,%s)\n", name.c_str(), text.c_str());
     if (equal_nocase(name, "no")) return false;
     const Uinf* manager = name.empty() ? uinfo_find(host_id(), vars.first_uid) : user_find_login(name);
     if (!manager) return false;
-    pmsg("im2");
 
     umessage_parameters message;
     message.from_hid = host_id();

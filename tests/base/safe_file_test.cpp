@@ -154,6 +154,8 @@ TEST(LineReader, GivesLinesOfAnyLengthWithTheirPlaces) {
     const std::string long_line(200'000, 'l'), to_the_edge(64 * 1024 - 1, 'e');  // its CR LF lies across two reads
     write_file(dir / "a", to_the_edge + "\r\n\n" + long_line + "\n" + std::string("a\0b\n", 4) + "cut\r");
     EXPECT_TRUE(lines_of(dir / "a") == (std::vector<std::string>{to_the_edge, "", long_line, {"a\0b", 3}, "cut\r"}));
+    write_file(dir / "marked", "\xef\xbb\xbfpath /\r\n\xef\xbb\xbf");
+    EXPECT_EQ(lines_of(dir / "marked"), (std::vector<std::string>{"path /", "\xef\xbb\xbf"}));
 
     line_reader lines(dir / "a", 65'538);
     EXPECT_TRUE(lines.next() == long_line);

@@ -59,7 +59,7 @@ TEST(SettingsFile, AValueIsTheRestOfItsLine) {
 TEST(SettingsFile, MistakesAreReportedWithoutSecrets) {
     const data_dir site;
     std::string lines =
-        "port 1\nport 2\nsmtp_pass hush1\nsmtp_pass hush2\nPort 3\nlog_level 5\nzelvik_value 7hush\nshow_ads yes\n";
+        "port 1\nport 2\nsmtp_pass hush1\nsmtp_pass hush2\nPort 3\nlog_level 5\nzelvik_value 7hush\nshow_ads yes\nmax_chans many\n";
     for (int i = 0; i <= 100; i++) lines += "phone_gateway " + std::to_string(i) + "\n";
     for (int i = 0; i < 12; i++) lines += "unknown" + std::to_string(i) + "\n";
     ini_set_override("pull_pass", "hush3");
@@ -75,6 +75,7 @@ TEST(SettingsFile, MistakesAreReportedWithoutSecrets) {
     EXPECT_TRUE(contains(errors, "Unknown setting in " + ini_file() + " (Port) \n"));
     EXPECT_EQ(count_of(errors, "Unknown setting"), 10);
     EXPECT_TRUE(contains(errors, "show_ads is \"yes\" in the settings, which counts as false"));
+    EXPECT_TRUE(contains(errors, "max_chans is \"many\" in the settings, which counts as 0"));
     EXPECT_FALSE(contains(site.log("info"), "(log_level)"));
     EXPECT_EQ(ini_get(setting::smtp_pass) + ini_get(setting::pull_pass), "hush1hush3");
     EXPECT_FALSE(contains(site.log("info") + logged_values(), "hush"));

@@ -207,6 +207,30 @@ class Installer(PeerTest):
         self.upgrade("1")
         self.assertEqual([(self.dist / name).stat().st_uid for name in ("upgrade.log", "upgrade1.log")], [0, USER])
 
+    def test_a_start_by_root_leaves_nothing_that_its_user_cannot_open(self):
+        self.install()
+        self.run_program("-stop", program=self.site / "parlevosvr")
+        self.run_program(program=self.site / "parlevosvr_start", user=0)
+        self.wait_until_up()
+        self.run_program("-set_user", "ann", "open-sesame", program=self.site / "parlevosvr", user=0)
+        self.run_program("-stop", program=self.site / "parlevosvr", user=0)
+        said = self.run_program(program=self.site / "parlevosvr_start", status=1)
+        self.shell(said[said.index("chown"):].splitlines()[0], "/")
+        self.run_program(program=self.site / "parlevosvr_start")
+        self.wait_until_up()
+
+    def test_a_copy_in_another_place_runs_there_after_an_upgrade(self):
+        self.install()
+        self.run_program("-stop", program=self.site / "parlevosvr")
+        self.site = self.site.rename(self.home / "new site")
+        self.assertIn("Correct the setting path", self.run_program(program=self.site / "parlevosvr", status=1))
+        self.ini = self.site / "parlevosvr.ini"
+        self.ini.write_text(self.ini.read_text().replace("/my site", "/new site"))
+        self.upgrade("0")
+        self.run_program(program=self.site / "parlevosvr_start")
+        self.wait_until_up()
+        self.assertIn("/new site/", (self.site / "Administrator_Help.htm").read_text())
+
     def test_a_run_that_was_killed_is_made_up_for_by_the_next_upgrade(self):
         for options, sign in ((["0", "1", self.site], "tpl"), (["1", "1", self.ini], "old/1/tpl")):
             killed = subprocess.Popen([self.dist / "parlevosvr", "-fastinstall", *options], cwd=self.dist, user=USER,
