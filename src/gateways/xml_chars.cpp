@@ -5,6 +5,8 @@
 #include <charconv>
 #include <cstdint>
 
+#include "web/charset.h"
+
 namespace {
 
 constexpr std::string_view replacement_character = "\xEF\xBF\xBD";
@@ -38,16 +40,6 @@ size_t character_length(std::string_view text) {
         code = code << 6 | (byte & 0x3F);
     }
     return code >= first_code_of_length[length] && is_xml_character(code) ? length : 0;
-}
-
-std::string utf8_of(uint32_t code) {
-    int length = 4;
-    while (code < first_code_of_length[length]) length--;
-    if (length == 1) return {char(code)};
-    std::string bytes(length, 0);
-    for (int n = length - 1; n > 0; n--, code >>= 6) bytes[n] = char(0x80 | (code & 0x3F));
-    bytes[0] = char(0xFF00 >> length | code);
-    return bytes;
 }
 
 // What "&...;" stands for; "" when it is unknown.

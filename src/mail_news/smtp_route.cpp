@@ -99,27 +99,9 @@ post_result ignored(std::string reason) {
     return post_refused(std::move(reason));
 }
 
-// The first text of a page that its reader sees.
-std::string first_text_of_html(std::string_view page) {
-    constexpr std::string_view unseen_elements[] = {"head", "style", "script", "title"};
-    while (!page.empty()) {
-        const text_halves halves = str_cut(page, '<');
-        const std::string text = str_replace(halves.before, "&nbsp;", " ");
-        if (!str_trim(text).empty()) return text;
-        page = halves.after;
-        for (const std::string_view name : unseen_elements)
-            if (lib_stri_begins_with(page, name))
-                page.remove_prefix(strstri(page, "</" + std::string(name)).value_or(page.size()));
-        page = str_cut(page, '>').after;
-    }
-    return "";
-}
-
-// The first line that says something. Telephones begin with an empty one, and some mailers write nothing but HTML.
-std::string first_line(std::string_view body) {
-    body = str_trim_left(body);
-    const std::string text = body.starts_with('<') ? first_text_of_html(body) : std::string(str_until(body, "\r\n"));
-    return std::string(str_trim(str_until(str_trim_left(text), "\r\n")));
+// The first line that says something. Telephones begin with an empty one.
+std::string_view first_line(std::string_view body) {
+    return str_trim(str_until(str_trim_left(body), "\r\n"));
 }
 
 // What a program has sent, or what cannot be answered, may arrive but must not go out again by mail.

@@ -6,6 +6,7 @@
 #include "base/lib_text.h"
 #include "base/outside.h"
 #include "web/charset.h"
+#include "web/html_text.h"
 #include "web/lang.h"
 #include "web/mime64.h"
 #include "web/mime_parameter.h"
@@ -47,6 +48,16 @@ void remove_transfer_coding(mail_text& mail) {
     if (!converted || at == type.npos) return;
     mail.body = std::move(*converted);
     mail_set_header(mail, "Content-Type", type.replace(at, charset.size(), "utf-8"));
+}
+
+// A mail that is only a page. Its reader gets the words, and the page as a file, as when a mail brings both.
+void show_words_of_page(received_mail& mail) {
+    constexpr std::string_view utf8_mark = "\xEF\xBB\xBF";  // whatever the page itself says
+    if (mail.attachments.size() < mail_max_attachments)
+        mail.attachments.push_back(
+            {"text/html", lang_get("message") + std::string(".htm"), std::string(utf8_mark) + mail.text.body});
+    mail.text.body = html_to_text(mail.text.body);
+    mail_drop_header(mail.text, "Content-Type");
 }
 
 }  // namespace
@@ -133,6 +144,7 @@ received_mail mail_decode(std::string_view raw) {
     }
     std::erase(mail.text.body, '\0');
     mail.text.body = mime_guess_utf8(mail.text.body);
+    if (split.is_html) show_words_of_page(mail);
     for (mail_attachment& file : mail.attachments) {
         file.name = mime_guess_utf8(file.name);
         file.type = mime_guess_utf8(file.type);

@@ -58,6 +58,9 @@ void smtp_post_header_check(smtp_header_flags& flags, std::string_view name, std
     if (equal_nocase(name, smtp_parlevo_count_header())) flags.loop_count = str_to_int(value);
     for (const std::string& word : auto_responder_headers)
         if (strstri(name, word)) flags.auto_responder = true;
+    // What the out-of-office replies of today say. Cron and its like say "auto-generated", and may post.
+    if (equal_nocase(name, "Auto-Submitted") && lib_stri_begins_with(value, "auto-replied"))
+        flags.auto_responder = true;
     for (std::string_view header : return_address_headers)
         if (equal_nocase(name, header) && (value.empty() || value == "<>")) flags.empty_return_address = true;
 }

@@ -114,3 +114,12 @@ std::string mime_guess_utf8(std::string_view text) {
     if (is_ascii || mime_to_utf8(text, "utf-8") == text) return std::string(text);
     return mime_to_utf8(text, "windows-1252").value_or(std::string(text));
 }
+
+std::string utf8_of(uint32_t code_point) {
+    if (code_point > 0x10FFFF || (code_point >= 0xD800 && code_point <= 0xDFFF)) code_point = 0xFFFD;
+    const int followers = code_point < 0x80 ? 0 : code_point < 0x800 ? 1 : code_point < 0x10000 ? 2 : 3;
+    constexpr uint32_t lead_bits[] = {0, 0xC0, 0xE0, 0xF0};
+    std::string bytes(1, char(lead_bits[followers] | code_point >> 6 * followers));
+    for (int i = followers - 1; i >= 0; i--) bytes += char(0x80 | (code_point >> 6 * i & 63));
+    return bytes;
+}

@@ -234,7 +234,7 @@ std::string lib_detach_begin_666(std::string_view body, std::vector<mail_attachm
 // A mail without parts keeps its headers, so its Content-Type must follow when its text is converted.
 split_mail split_plain_mail(std::string_view crlf_mail, size_t max_attachments) {
     const entity mail = read_entity(crlf_mail);
-    split_mail split = {std::string(before(crlf_mail, mail.body))};
+    split_mail split{std::string(before(crlf_mail, mail.body))};
     std::string text = lib_detach_begin_666(mail.body, split.attachments, max_attachments);
     const std::string charset = content_parameter(mail, "charset");
     if (!is_encoded_as(mail, "base64") && !is_encoded_as(mail, "quoted-printable")) {
@@ -322,8 +322,11 @@ split_mail mail_split(std::string_view text, size_t max_attachments) {
         parts.insert(parts.begin(), entity());  // the text that it does not have
         parts.resize(std::min(parts.size(), max_attachments + 1));
     }
-    if (parts.empty()) return split_plain_mail(with_line_ends(text, "\r\n"), max_attachments);
-    split_mail split = {headers_without_mime(mail, "\r\n") + decoded_text(parts[0])};
+    const bool is_html =
+        lib_stri_begins_with(header_value(parts.empty() ? mail : parts[0], "Content-Type:"), "text/html");
+    split_mail split = parts.empty() ? split_plain_mail(with_line_ends(text, "\r\n"), max_attachments)
+                                     : split_mail{headers_without_mime(mail, "\r\n") + decoded_text(parts[0])};
+    split.is_html = is_html;
     for (int number = 1; number < std::ssize(parts); number++)
         split.attachments.push_back(part_detach(parts[number], number));
     return split;

@@ -14,6 +14,7 @@ struct mail_attachment {
 
 struct split_mail {
     std::string text;  // the header lines, an empty line and the text, in UTF-8 where its character set is known
+    bool is_html = false;
     std::vector<mail_attachment> attachments;
 };
 

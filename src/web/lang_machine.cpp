@@ -9,6 +9,7 @@
 #include "base/lib_path.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "web/charset.h"
 #include "web/lang.h"
 #include "web/lang_tools.h"
 
@@ -66,14 +67,6 @@ std::string rewritten(std::string_view text, Rule rule) {
         text.remove_prefix(next.length);
     }
     return result;
-}
-
-std::string utf8_of(int code_point) {
-    const int followers = code_point < 0x80 ? 0 : code_point < 0x800 ? 1 : code_point < 0x10000 ? 2 : 3;
-    constexpr int lead_bits[] = {0, 0xC0, 0xE0, 0xF0};
-    std::string bytes(1, static_cast<char>(lead_bits[followers] | code_point >> 6 * followers));
-    for (int i = followers - 1; i >= 0; i--) bytes += static_cast<char>(0x80 | (code_point >> 6 * i & 63));
-    return bytes;
 }
 
 std::optional<rewrite> entity_at(std::string_view text, std::span<const html_code> codes, const std::string& quote) {

@@ -60,6 +60,37 @@ TEST(MailText, WhatMailersReallyWriteIsReadAsItWasMeant) {
     }
 }
 
+TEST(MailText, OfAMailInHtmlOnlyTheWordsAreRead) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"<html><head><title>T</title><style>p {}</style></head><body><!-- > --><div dir=\"ltr\">Hello\n all,<br>"
+         "on <b>Friday</b> &amp; K&auml;se &#8211;&#150;&nbsp;&foo; 1 < 2</div></body></html>",
+         "Hello all,\r\non Friday & Käse –– &foo; 1 < 2\r\n"},
+        {"<div>one</div><div><br></div><div>two</div><p>three</p><p>&nbsp;</p>\n<ul><li>a<li>b</ul>",
+         "one\r\n\r\ntwo\r\n\r\nthree\r\n\r\n- a\r\n- b\r\n"},
+        {"Yes.<blockquote type=cite><p>Will you?</p><p>Ann</p><blockquote>When?</blockquote></blockquote>Bob",
+         "Yes.\r\n\r\n> Will you?\r\n>\r\n> Ann\r\n>\r\n>> When?\r\nBob\r\n"},
+        {"<A HREF='https://x.test/?a=1&amp;b=2'>Here</A>, <a href=http://www.x.test/>www.x.test</a>, "
+         "<a href=\"#top\">up</a> <a href=\"http://y\"><img src=p></a>",
+         "Here <https://x.test/?a=1&b=2>, www.x.test, up\r\n"},
+        {"<pre>one\ntwo</pre><table><tr><td>a</td><td>b</td></tr></table><style>never <b>closed",
+         "one\r\ntwo\r\na b\r\nnever closed\r\n"},
+        {"<img src=p><", "<\r\n"},
+        {"<p>&#55357;&#0;<p", "\uFFFD\r\n"},
+    };
+    for (const auto& [page, words] : cases) {
+        const std::string part = "Content-Type: text/html; charset=utf-8\n\n" + page + "\n";
+        for (const std::string& raw :
+             {part, "Content-Type: multipart/related; boundary=cut\n\n--cut\n" + part + "--cut--\n"}) {
+            const received_mail mail = mail_decode(raw);
+            EXPECT_EQ(mail.text.body, words) << page;
+            EXPECT_FALSE(mail_has_header(mail.text, "Content-Type"));
+            ASSERT_EQ(mail.attachments.size(), 1u);
+            EXPECT_EQ(mail.attachments[0].name, "message.htm");
+            EXPECT_TRUE(mail.attachments[0].data.starts_with("\uFEFF" + page.substr(0, 5)));
+        }
+    }
+}
+
 TEST(MailText, AFileInThePlaceOfTheTextStaysAFile) {
     const std::string file = "Content-Type: image/png; name=a.png\nContent-Transfer-Encoding: base64\n\niQAK\n";
     for (const std::string& raw : {file, "Content-Type: multipart/mixed; boundary=b\n\n--b\n" + file + "--b--\n"}) {

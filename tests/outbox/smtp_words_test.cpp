@@ -29,6 +29,8 @@ TEST(SmtpWords, HeadersGiveAwayLoopsAndPrograms) {
     } cases[] = {
         {"x-parlevo-count", "2", {.loop_count = 2}},
         {"X-Autoresponse-Mode", "on", {.auto_responder = true}},
+        {"Auto-submitted", "auto-replied (vacation)", {.auto_responder = true}},
+        {"Auto-Submitted", "auto-generated", {}},
         {"Subject", "autoresponse", {}},
         {"Return-Path", "<>", {.empty_return_address = true}},
         {"Reply-To", "", {.empty_return_address = true}},
