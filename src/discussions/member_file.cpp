@@ -25,8 +25,8 @@ namespace {
 
 constexpr size_t head_size = 4;  // it holds the size of a record
 
-// Of a group that is known, each member's place in the file stays in memory, but the large records go again when there
-// are too many: those of the groups that were used longest ago. The last few groups keep theirs, whatever their size.
+// Of a group that is known, each member's place in the file is in memory. The records are large: they come as they are
+// asked for, and when there are too many, the groups that were used longest ago lose theirs. The last few keep all.
 constexpr size_t cache_max_records = 40'000, cache_max_members = 1'000'000, cache_max_groups = 5'000;
 constexpr size_t cache_min_groups = 4;
 
@@ -53,6 +53,10 @@ uint64_t user_key(int hid, int uid) {
 
 // ---- The file
 
+auto keep_in(member_records& records) {
+    return [&](member_struct member) { records.push_back(std::make_unique<member_struct>(std::move(member))); };
+}
+
 bool write_all(int gid, const member_records& records) {
     file_replacement file(file_members(gid), {.temp_path = file_members_new(gid)});
     file.write(record_head({member_size}));
@@ -70,8 +74,8 @@ size_t record_size_of(int32_t head, int64_t file_size) {
 
 enum class reading { done, damaged, failed };
 
-// A missing file has no records. One of an older form is converted.
-reading read_all(int gid, member_records& records) {
+// Hands over each record. A missing file has none. One of an older form is converted first.
+reading read_all(int gid, const std::function<void(member_struct)>& visit) {
     const std::string path = file_members(gid);
     const disk_file file(path, open_for::reading);
     if (!file) return errno == ENOENT ? reading::done : reading::failed;
@@ -83,12 +87,15 @@ reading read_all(int gid, member_records& records) {
         emsg("Invalid member file (%s)\n", path.c_str());
         return reading::damaged;
     }
-    const auto keep = [&](std::string_view record, int64_t) {
-        records.push_back(std::make_unique<member_struct>(member_decode(record)));
+    const auto read = [&](const std::function<void(member_struct)>& take) {
+        return records_read(file, head_size, record_size,
+                            [&](std::string_view record, int64_t) { take(member_decode(record)); });
     };
-    const bool ok =
-        records_read(file, head_size, record_size, keep) && (record_size == member_size || write_all(gid, records));
-    return ok ? reading::done : reading::failed;
+    if (record_size == member_size) return read(visit) ? reading::done : reading::failed;
+    member_records records;
+    if (!read(keep_in(records)) || !write_all(gid, records)) return reading::failed;
+    for (const auto& record : records) visit(*record);
+    return reading::done;
 }
 
 bool write_one(disk_file& file, size_t index, const member_struct& member) {
@@ -126,8 +133,7 @@ void note_records(group_members& members, size_t more) {
     cache_trim();
 }
 
-void note_if_live(group_members& members, size_t index) {
-    const member_struct& member = *members.records[index];
+void note_if_live(group_members& members, size_t index, const member_struct& member) {
     if (member.delete_it || !members.live.emplace(user_key(member.hid, member.uid), index).second) return;
     if (member.moderator) members.moderators.insert(index);
 }
@@ -140,15 +146,17 @@ group_members* member_cache_get(int gid) {
         return &cache.front();
     }
     group_members members{.gid = gid};
-    const reading result = read_all(gid, members.records);
+    const reading result = read_all(gid, [&](const member_struct& member) {
+        note_if_live(members, members.records.size(), member);
+        members.records.emplace_back();
+    });
     if (result == reading::failed) return nullptr;
     members.usable = result == reading::done;
-    for (size_t index = 0; index < members.records.size(); index++) note_if_live(members, index);
 
+    cached_members += members.records.size();
     cache.push_front(std::move(members));
     cache_by_gid[gid] = cache.begin();
-    cached_members += cache.front().records.size();
-    note_records(cache.front(), cache.front().records.size());
+    cache_trim();
     return &cache.front();
 }
 
@@ -170,7 +178,7 @@ group_members* member_cache_get_all(int gid) {
     group_members* members = member_cache_get(gid);
     if (!members || members->in_memory == members->records.size()) return members;
     member_records records;
-    if (read_all(gid, records) != reading::done || records.size() != members->records.size()) return nullptr;
+    if (read_all(gid, keep_in(records)) != reading::done || records.size() != members->records.size()) return nullptr;
     for (size_t index = 0; index < records.size(); index++)
         if (!members->records[index]) members->records[index] = std::move(records[index]);
     note_records(*members, records.size() - members->in_memory);
@@ -188,7 +196,7 @@ bool replace_record(group_members& members, size_t index, const member_struct& m
     members.live.erase(user_key(stored->hid, stored->uid));
     members.moderators.erase(index);
     *stored = member;
-    note_if_live(members, index);
+    note_if_live(members, index, member);
     return true;
 }
 
@@ -203,7 +211,7 @@ bool append_record(group_members& members, const member_struct& member) {
     } else if (stored) {
         members.records.push_back(std::make_unique<member_struct>(member));
         cached_members++;
-        note_if_live(members, members.records.size() - 1);
+        note_if_live(members, members.records.size() - 1, member);
         note_records(members, 1);
     }
     return stored;
@@ -312,7 +320,7 @@ void member_del_all(int gid) {
 bool member_change_hid(int gid, int old_hid, int new_hid) {
     cache_drop(gid);
     member_records records;
-    if (read_all(gid, records) == reading::failed) return false;
+    if (read_all(gid, keep_in(records)) == reading::failed) return false;
     for (const auto& member : records)
         if (member->hid == old_hid) member->hid = new_hid;
     return records.empty() || write_all(gid, records);
@@ -321,9 +329,8 @@ bool member_change_hid(int gid, int old_hid, int new_hid) {
 bool member_remove_deleted(int gid) {
     const gdat* group = group_local(gid);
     if (!group) return false;
-    cache_drop(gid);
     member_records records;
-    if (read_all(gid, records) != reading::done) return false;
+    if (read_all(gid, keep_in(records)) != reading::done) return false;
     const time_t cutoff = time_now() - ini_get_time(setting::items_read_expire);
     const size_t dropped = std::erase_if(records, [&](const auto& member) {
         return member->delete_it ||
@@ -331,6 +338,7 @@ bool member_remove_deleted(int gid) {
     });
     if (dropped == 0) return true;
     imsg("member_remove_delete(%d): keeping %d, dropping %d\n", gid, int(records.size()), int(dropped));
+    cache_drop(gid);
     return write_all(gid, records);
 }
 
