@@ -217,6 +217,16 @@ void make_directories(install_run& run) {
             imsg("Could not set the group of %s\n", directory.c_str());
 }
 
+bool is_fit_for_installation(const std::string& dest) {
+    if (dest.empty() || dest.find_first_of("\t\r\n*?") != dest.npos)
+        pmsg("Error - [%s] cannot be the directory of an installation\n", dest.c_str());
+    else if (!can_be_written(dest))
+        pmsg("Error - you may not write to [%s]. Choose another directory\n", dest.c_str());
+    else
+        return true;
+    return false;
+}
+
 void install_new_steps(install_run& run) {
     pmsg("Installing...\n");
     make_directories(run);
@@ -233,6 +243,14 @@ void install_new_steps(install_run& run) {
     install_startup_add(run.dest);  // without it the installation is still whole
 }
 
+void say_how_to_go_on(const install_run& run) {
+    pmsg("\n\nInstallation Complete\n\nHow to manage the server is in %s\n", run.in("Administrator_Help.htm").c_str());
+    pmsg("Give your users an address for their questions with the setting support_email\n");
+    imsg("Please go to http://%s:%s/admin now to complete the setup\n", run.domain.c_str(),
+         ini_get_default(setting::port));
+    imsg("If it does not work, see %s/log/error.log for any problems\n", run.dest.c_str());
+}
+
 // Without a directory it asks.
 bool install_new(const std::optional<std::string>& directory) {
     const bool interactive = !directory;
@@ -245,14 +263,7 @@ bool install_new(const std::optional<std::string>& directory) {
         if (!install_confirm("install")) return cancel();
     }
     install_run run{interactive ? ask_dest() : whole_path(*directory)};
-    if (run.dest.empty() || run.dest.find_first_of("\t\r\n*?") != run.dest.npos) {
-        pmsg("Error - [%s] cannot be the directory of an installation\n", run.dest.c_str());
-        return false;
-    }
-    if (!can_be_written(run.dest)) {
-        pmsg("Error - you may not write to [%s]. Choose another directory\n", run.dest.c_str());
-        return false;
-    }
+    if (!is_fit_for_installation(run.dest)) return false;
     if (!install_is_root()) ini_setini(run.in("parlevosvr.ini"));
     const bool has_only_begun = lib_exists(run.in(unfinished_installation)) && !lib_exists(ini_file());
     if (!has_only_begun && (lib_exists(run.in("users.dat")) || lib_exists(run.in("user_fields.dat"))))
@@ -266,11 +277,7 @@ bool install_new(const std::optional<std::string>& directory) {
     install_new_steps(run);
     if (!run.failed.empty()) return report_failures(run, "installation");
     mem_remove(run.in(unfinished_installation));
-    pmsg("\n\nInstallation Complete\n\nHow to manage the server is in %s\n", run.in("Administrator_Help.htm").c_str());
-    pmsg("Give your users an address for their questions with the setting support_email\n");
-    imsg("Please go to http://%s:%s/admin now to complete the setup\n", run.domain.c_str(),
-         ini_get_default(setting::port));
-    imsg("If it does not work, see %s/log/error.log for any problems\n", run.dest.c_str());
+    say_how_to_go_on(run);
     keep_log(run, "install.log");
     install_log_complete_setup_msg(run.domain, run.dest, str_to_int(ini_get_default(setting::port)),
                                    str_to_int(ini_get_default(setting::ssl_port)),

@@ -44,7 +44,7 @@ SSL_CTX* new_context(const SSL_METHOD* method) {
 }
 
 // The verdict on an SSL call that did not succeed: 0 to try again, -1 for closed or failed.
-int tcp_ssl_error_handle2(tcp_ssl& ssl, int result, std::source_location where = std::source_location::current()) {
+int tcp_ssl_error_handle2(tcp_ssl& ssl, int result, std::source_location where) {
     int error = SSL_get_error(ssl.handle, result);
     dmsg("tcp_ssl_error_handle(%d) code=%d\n", result, error);
     tcp_ssl_log_errors2(where);

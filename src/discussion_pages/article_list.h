@@ -64,4 +64,4 @@ struct article_choice {
 };
 // The variables of the group, of the reader's choices and of the view, and those of g_list.htm with its rows (msg).
 // The list, which may be null, must outlast the page.
-void article_list_set_page(const article_view& view, const article_list* list, article_choice open = {});
+void article_list_set_page(const article_view& view, const article_list* list, article_choice open);

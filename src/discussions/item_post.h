@@ -53,7 +53,7 @@ struct item_outcome {
 
 // What both check first: free disk space, reject words, size. Unless it is ok, item_err says why.
 enum class item_verdict { ok, refused, disk_full };
-item_verdict item_is_ok(bool is_article, std::string_view text, int64_t attach_bytes, size_t added_bytes = 0);
+item_verdict item_is_ok(bool is_article, std::string_view text, int64_t attach_bytes, size_t added_bytes);
 
 void item_ini_loaded();  // after every load of the settings
 bool item_contains_reject_words(bool is_article, std::string_view text);

@@ -97,7 +97,7 @@ using slot_visitor = std::function<bool(umsg_bucket&, int mid)>;
 int umsg_walk_up(int uid, int lowest_mid, int highest_mid, const state_test& wanted, const slot_visitor& visit,
                  const turn& time = {});
 int umsg_walk_down(int uid, int lowest_mid, int highest_mid, const state_test& wanted, const slot_visitor& visit,
-                   const turn& time = {});
+                   const turn& time);
 
 constexpr bool umsg_any_state(const umsg_state&) {
     return true;

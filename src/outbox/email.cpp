@@ -82,12 +82,11 @@ bool email_message_with_attachment(std::string_view from, std::string_view to, s
 }
 
 bool email_message_with_file(std::string_view from, std::string_view to, std::string_view subject,
-                             std::string_view text, const std::string& path, email_privacy privacy) {
-    if (path.empty()) return email_message(from, to, subject, text, privacy);
+                             std::string_view text, const std::string& path) {
+    if (path.empty()) return email_message(from, to, subject, text);
     const std::optional<std::string> data = lib_file_read(path);
     const std::string name = lib_file_name_only(path);
-    return data &&
-           email_message_with_attachment(from, to, subject, text, {name, lib_content_type(name), *data}, privacy);
+    return data && email_message_with_attachment(from, to, subject, text, {name, lib_content_type(name), *data});
 }
 
 bool email_manager(std::string_view subject, std::string_view text) {

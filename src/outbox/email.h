@@ -43,8 +43,7 @@ bool email_message_with_attachment(std::string_view from, std::string_view to, s
                                    email_privacy privacy = email_privacy::ordinary);
 // An empty path is no file; one that cannot be read is a failure.
 bool email_message_with_file(std::string_view from, std::string_view to, std::string_view subject,
-                             std::string_view text, const std::string& path,
-                             email_privacy privacy = email_privacy::ordinary);
+                             std::string_view text, const std::string& path);
 
 // False too when the setting "manager" is empty.
 bool email_manager(std::string_view subject, std::string_view text);

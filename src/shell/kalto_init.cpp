@@ -200,6 +200,23 @@ void follow_version_change() {
 }
 
 // Before any module loads its files. The new id is stored last, so that an interrupted change is made again.
+bool change_host_id_in_files(int old_hid, int new_hid) {
+    pmsg("Changing of host-id in all data files beginning...\n");
+    user_prefs_init_defaults();
+    const auto change_stores = [=](int uid) {
+        return sub_change_hid(uid, old_hid, new_hid) && umsg_change_hid(uid, old_hid, new_hid);
+    };
+    if (!umsg_change_hid(broadcast_store_uid, old_hid, new_hid) || !user_change_hid(old_hid, new_hid, change_stores))
+        emsg("Cannot continue as the host-id could not be changed in the users' files\n");
+    else if (!group_change_hid(old_hid, new_hid))
+        emsg("Cannot continue as the host-id could not be changed in the groups' files\n");
+    else if (!ugroups_change_hid(old_hid, new_hid))
+        emsg("Cannot continue as the host-id could not be changed in the user groups\n");
+    else
+        return true;
+    return false;
+}
+
 bool follow_host_id_change() {
     const int old_hid = vars.local_hid, new_hid = host_id();
     dmsg("vars.local_hid=%d host_id=%d\n", old_hid, new_hid);
@@ -211,24 +228,7 @@ bool follow_host_id_change() {
             wmsg("The servers that are joined to this one know its users and groups by the old host-id, and so have "
                  "lost them. Set hid to %d again to bring them back\n",
                  old_hid);
-        pmsg("Changing of host-id in all data files beginning...\n");
-        user_prefs_init_defaults();
-        const auto change_stores = [=](int uid) {
-            return sub_change_hid(uid, old_hid, new_hid) && umsg_change_hid(uid, old_hid, new_hid);
-        };
-        if (!umsg_change_hid(broadcast_store_uid, old_hid, new_hid) ||
-            !user_change_hid(old_hid, new_hid, change_stores)) {
-            emsg("Cannot continue as the host-id could not be changed in the users' files\n");
-            return false;
-        }
-        if (!group_change_hid(old_hid, new_hid)) {
-            emsg("Cannot continue as the host-id could not be changed in the groups' files\n");
-            return false;
-        }
-        if (!ugroups_change_hid(old_hid, new_hid)) {
-            emsg("Cannot continue as the host-id could not be changed in the user groups\n");
-            return false;
-        }
+        if (!change_host_id_in_files(old_hid, new_hid)) return false;
     }
     vars.local_hid = new_hid;
     vars_save();

@@ -165,8 +165,8 @@ bool is_long_absent(const friend_entry& entry, int64_t longest_s) {
            user_state_get_online_ago(entry.hid, entry.uid) > longest_s;
 }
 
-void erase_contact(friend_list& list, int hid, int uid, std::string_view address) {
-    std::erase_if(list, [&](const friend_entry& each) { return friend_is(each, hid, uid, address); });
+void erase_contact(friend_list& list, int hid, int uid) {
+    std::erase_if(list, [&](const friend_entry& each) { return friend_is(each, hid, uid, ""); });
 }
 
 }  // namespace
@@ -280,8 +280,8 @@ bool user_friends_add(int uid, int friend_hid, int friend_uid, std::string_view 
         uid, [&](friend_list& list) { friends_list_add(list, friend_hid, friend_uid, display, address); });
 }
 
-bool user_friends_del(int uid, int friend_hid, int friend_uid, std::string_view address) {
-    return user_friends_change(uid, [&](friend_list& list) { erase_contact(list, friend_hid, friend_uid, address); });
+bool user_friends_del(int uid, int friend_hid, int friend_uid) {
+    return user_friends_change(uid, [&](friend_list& list) { erase_contact(list, friend_hid, friend_uid); });
 }
 
 friends_batch user_add_friends_begin(int uid) {
@@ -410,7 +410,7 @@ bool user_ugroup_set(int uid, int hid, int ugid, uint32_t flags, std::string_vie
 bool user_ugroup_del(int uid, int hid, int ugid) {
     std::optional<friend_list> list = list_load(ugroups_file, uid);
     if (!list) return false;
-    erase_contact(*list, hid, ugid, "");
+    erase_contact(*list, hid, ugid);
     return user_ugroups_save(uid, *list);
 }
 

@@ -66,7 +66,7 @@ friend_list user_get_sorted_friends(int uid, bool with_hidden = false);
 [[nodiscard]] bool user_friends_change(int uid, const std::function<void(friend_list&)>& change);
 [[nodiscard]] bool user_friends_add(int uid, int friend_hid, int friend_uid, std::string_view display,
                                     std::string_view address);
-[[nodiscard]] bool user_friends_del(int uid, int friend_hid, int friend_uid, std::string_view address = "");
+[[nodiscard]] bool user_friends_del(int uid, int friend_hid, int friend_uid);
 
 // Many with one write, at the end. His desktop client is told of each who is new.
 struct friends_batch {

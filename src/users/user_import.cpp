@@ -192,6 +192,24 @@ const value_list* translated(const named_value& given) {
     return nullptr;
 }
 
+// ---- Many users, for tests
+
+bool is_name_free(const Uinf& user) {
+    return !uinfo_find_name(host_id(), uinfo_user(user));
+}
+
+Uinf* create_first_of_bulk(const std::string& name) {
+    Uinf user;
+    uinfo_sets(user, user_text::user, name);
+    if (!uinfo_check_name(user).ok || !is_name_free(user) || !user_create(uinfo_user(user))) {
+        imsg("Failed to create user %s\n", uinfo_user(user).c_str());
+        return nullptr;
+    }
+    Uinf* created = uinfo_find_name(host_id(), uinfo_user(user));
+    if (!created) imsg("Failed to load user %s\n", uinfo_user(user).c_str());
+    return created;
+}
+
 }  // namespace
 
 user_membership_value::user_membership_value(std::string_view name, join_function join) {
@@ -245,22 +263,11 @@ turn_work user_add_do(const std::string& file, bool update, std::function<void(c
 int uinfo_add_bulk(const std::string& prefix, int count, int cycle, bool finish) {
     constexpr int users_between_vars_saves = 100;
     const int users_between_reports = finish ? 50 : 300;
-    const auto is_free = [](const Uinf& user) { return !uinfo_find_name(host_id(), uinfo_user(user)); };
 
-    Uinf user;
-    uinfo_sets(user, user_text::user, str_lower(prefix) + "0");
-    const std::string first_name = uinfo_user(user);
-    if (!uinfo_check_name(user).ok || !is_free(user) || !user_create(first_name)) {
-        imsg("Failed to create user %s\n", first_name.c_str());
-        return 0;
-    }
-    Uinf* first = uinfo_find_name(host_id(), first_name);
-    if (!first) {
-        imsg("Failed to load user %s\n", first_name.c_str());
-        return 0;
-    }
+    Uinf* first = create_first_of_bulk(str_lower(prefix) + "0");
+    if (!first) return 0;
     if (finish) user_create_finish(*first);
-    user = *first;
+    Uinf user = *first;
     uinfo_setf(user, user_flag::root, false);  // which the first has when he is the first of the server
 
     pmsg("Adding bulk users (%s,%d,%d,%d):\n", prefix.c_str(), count, cycle, finish);
@@ -272,7 +279,7 @@ int uinfo_add_bulk(const std::string& prefix, int count, int cycle, bool finish)
         uinfo_sets(user, user_text::user, str_lower(name));
         uinfo_sets(user, user_text::display, name);
         uinfo_sets(user, user_text::name, str_format("%s%d n%d", prefix.c_str(), made % std::max(cycle, 1), made));
-        if (!is_free(user)) break;
+        if (!is_name_free(user)) break;
         user.uid = ++vars.last_uid;  // should we die before it is saved, the loader raises it
         user.file_pos = user.line_size = 0;
         if (!uinfo_write_to_disk(user)) break;
