@@ -6,31 +6,22 @@
 #include <utility>
 
 #include "base/emsg.h"
-#include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
-#include "hosts/host_request.h"
-#include "hosts/hosts.h"
-#include "hosts/must_tell.h"
 #include "messages/msg_form.h"
-#include "messages/msg_recipients.h"
+#include "messages/msg_host.h"
 #include "user_groups/ugroup_rights.h"
-#include "users/friends.h"
 #include "users/online.h"
 #include "users/user_prefs.h"
-#include "users/user_table.h"
 #include "web/chains.h"
 #include "web/cmd.h"
-#include "web/form.h"
 #include "web/lang.h"
-#include "web/reply.h"
 
 namespace {
 
-constexpr std::string_view host_command = "send_message";
 constexpr int max_hosts_asked = 50;  // at once for one send, each on a connection of its own
 
 const char* delivery_text(delivery code) {
@@ -49,109 +40,6 @@ umessage_result failure(std::string reason) {
 
 bool has_arrived(const umessage_result& result) {
     return result && result.code != delivery::not_in_state;
-}
-
-// ---- To another server
-
-// The fields of the host command, in their order: what is told, and what is read there.
-template <class record, class visitor>
-void each_host_field(record& request, visitor visit) {
-    visit("fromhid", request.from_hid);
-    visit("fromuid", request.from_uid);
-    visit("from_display", request.from_display);
-    visit("from_username", request.from_username);
-    visit("touid", request.to_uid);
-    visit("is_ugroup", request.is_ugroup);
-    visit("to_filter", request.to_filter);
-    visit("to_display", request.to_display);
-    visit("real_to_hid", request.real_to_hid);
-    visit("real_to_uid", request.real_to_uid);
-    visit("real_to_group", request.real_to_group);
-    visit("subject", request.subject);
-    visit("message", request.text);
-    visit("priority", request.priority);
-    visit("signature", request.signature);
-    visit("is_encrypted", request.is_encrypted);
-    visit("msg_mode", request.msg_mode);
-    visit("sender_not_in_recipients", request.sender_not_in_recipients);
-    visit("send_time", request.send_time);
-    visit("is_read", request.is_read);
-    visit("email_count", request.email_count);
-    visit("transcript_type", request.transcript_type);
-    visit("request_moderate", request.set_request_moderate);
-}
-
-struct host_field {
-    std::string_view name;
-    std::string value;
-};
-
-std::string host_value(const std::string& text) {
-    return text;
-}
-
-template <class number>
-std::string host_value(number value) {
-    return std::to_string(int64_t(value));
-}
-
-std::vector<host_field> host_fields(const umessage_parameters& request) {
-    std::vector<host_field> fields;
-    each_host_field(request, [&](std::string_view name, const auto& value) {
-        // The other server takes the sender to be one of ours. So a stranger whose message we pass on goes by name.
-        const bool is_strangers_id = name == "fromuid" && request.from_hid != host_id();
-        fields.push_back({name, is_strangers_id ? host_value(outside_uid) : host_value(value)});
-    });
-    if (request.from_hid != host_id() && request.from_uid > 0)
-        fields.push_back({"member_uid", host_value(request.from_uid)});
-    return fields;
-}
-
-void read_host_field(std::string_view name, std::string& text) {
-    text = form_find(name);
-}
-
-void read_host_field(std::string_view name, bool& flag) {
-    flag = form_find_int(name) != 0;
-}
-
-template <class number>
-void read_host_field(std::string_view name, number& value) {
-    value = number(form_find_int(name));
-}
-
-std::string host_query(const umessage_parameters& request) {
-    std::vector<std::string> pairs;
-    for (const host_field& each : host_fields(request))
-        pairs.push_back(std::string(each.name) + "=" + lib_encode(each.value));
-    return str_join(pairs, "&");
-}
-
-// One attempt.
-void ask_host(const umessage_parameters& request, int request_id, int arg, const web_result_callback& on_result) {
-    if (request.attachments.empty())
-        return hosts_request(request_id, arg, request.to_hid, host_command, host_query(request), on_result);
-
-    const std::vector<host_field> fields = host_fields(request);
-    std::vector<std::string_view> blocks;
-    for (const host_field& each : fields) blocks.push_back(each.value);
-    for (const umessage_attachment& each : request.attachments) blocks.push_back(each.data);
-    const std::string boundary = cgi_create_mime_boundary(blocks);
-
-    std::string parts;
-    for (const host_field& each : fields) parts += cgi_mime_parameter(each.name, each.value, boundary);
-    for (int k = 0; const umessage_attachment& each : request.attachments)
-        parts.append(cgi_mime_file_parameter(cmd_attach_var(k++), each.name, each.content_type, boundary))
-            .append(each.data)
-            .append("\r\n");
-    hosts_mime_request(request_id, arg, request.to_hid, host_command, boundary, parts, on_result);
-}
-
-umessage_result result_of_answer(const wait_answer& answer) {
-    if (!answer.ok) return failure(answer.text);
-    const numbered_reply reply = ok_split(str_trim(answer.text));
-    const bool known = reply.number > 0 && reply.number <= int(delivery::phoned);
-    return {.code = known ? delivery(reply.number) : delivery::failed, .text = reply.rest};
 }
 
 // ---- Through gateways
@@ -247,8 +135,8 @@ std::optional<umessage_result> deliver_elsewhere(const std::shared_ptr<send_run>
     const bool has_no_place = run->request.attachments.empty() && run->unanswered >= max_hosts_asked;
     if (!run->awaits_answers() || has_no_place) return queue_for_host(run->request);
     run->unanswered++;
-    ask_host(run->request, run->chan_id, delivery_id,
-             [run](const web_result& result) { take_host_answer(run, result); });
+    msg_host_ask(run->request, run->chan_id, delivery_id,
+                 [run](const web_result& result) { take_host_answer(run, result); });
     return std::nullopt;
 }
 
@@ -311,7 +199,7 @@ void take_answer(chan& c, const std::shared_ptr<send_run>& run, const wait_answe
     const bool is_early = answer.arg == every_target && !run->has_served_all();
     for (int n = 0; send_target & each : run->targets)
         if ((answer.arg == n++ || answer.arg == every_target) && !each.result && !is_early)
-            each.result = result_of_answer(answer);
+            each.result = msg_host_result(answer);
     if (is_early || !is_complete(*run))
         return wait_park_again(c, ini_get_time(setting::remote_server_timeout), every_target,
                                [&c, run](const wait_answer& next) { take_answer(c, run, next); });
@@ -417,7 +305,7 @@ void send_in_turns(const std::shared_ptr<send_run>& run) {
 // With nobody there to try again, what can be queued is queued for a server that does not answer.
 umessage_result background_result(const send_run& run, const send_target& target, const web_result& result) {
     if (result.ok || !run.request.attachments.empty())
-        return result_of_answer({.ok = result.ok, .final = true, .arg = 0, .text = std::string(result.text)});
+        return msg_host_result({.ok = result.ok, .final = true, .arg = 0, .text = std::string(result.text)});
     umessage_parameters request = run.request;
     address_to(request, target);
     return queue_for_host(request);
@@ -436,58 +324,19 @@ void take_host_answer(const std::shared_ptr<send_run>& run, const web_result& re
 
 // ---- From another server
 
-void answer_host(delivery code, std::string_view text) {
-    hprintf("%d %s\r\n", int(code), str_replace(str_trim(text), "\n", "; ").c_str());
-}
-
-// Whether a user group of the asking server brings it to one who has that group.
-bool comes_through_his_group(const umessage_parameters& request, int group_hid) {
-    const auto listed = cmd_parse_msg_recipients(request.real_to_hid, request.real_to_uid, request.real_to_group, "");
-    return listed && !request.is_ugroup && std::ranges::any_of(*listed, [&](const umsg_recipient& each) {
-               return each.group > 0 && each.hid == group_hid && user_ugroup_find(request.to_uid, group_hid, each.uid);
-           });
-}
-
-// The sender's server is the one that cmd_host has checked, whatever "fromhid" says. Only a user group's may say that a
-// member of yet another server has written.
-umessage_parameters request_from_host() {
-    umessage_parameters request;
-    each_host_field(request, [](std::string_view name, auto& value) { read_host_field(name, value); });
-    cmd_tidy_message_parameters(request);
-    const int member_hid = request.from_hid, member_uid = form_find_int("member_uid");
-    request.from_hid = form_find_int("host_id");
-    request.remote = true;
-    const bool exists =
-        member_hid == host_id() ? uinfo_find(member_hid, member_uid) != nullptr : hosts_exists(member_hid);
-    if (member_uid > 0 && exists && comes_through_his_group(request, request.from_hid)) {
-        request.from_hid = member_hid;
-        request.from_uid = member_uid;
-    }
-    return request;
-}
-
-refusal host_request_check(const umessage_parameters& request, const umsg_recipient& to) {
-    if (form_find_int("host_id") == host_id()) return lang_stringf("Wrong host-id %d", host_id());
-    const auto listed = cmd_parse_msg_recipients(request.real_to_hid, request.real_to_uid, request.real_to_group, "");
-    if (!listed || listed->empty()) return lang_get("Invalid real recipient list");
-    if (to.group > 0) return ugroup_send_check(to.uid, request.from_hid, request.from_uid);
-    if (to.uid <= 0) return lang_stringf("No such user (%d:%d)", to.hid, to.uid);
-    return {};
-}
-
 // Members of a group who live on yet other servers are not waited for: the sender's server would give up first.
 void cmd_remote_send_message(chan& c) {
-    umessage_parameters request = request_from_host();
+    umessage_parameters request = msg_host_request();
     const umsg_recipient to{request.is_ugroup ? request.to_filter + 1 : 0, host_id(), request.to_uid, ""};
-    refusal why = host_request_check(request, to);
+    refusal why = msg_host_check(request, to);
     if (!why) why = cmd_parse_incoming_attachments(request);
-    if (why) return answer_host(delivery::failed, *why);
-    const auto answer = [](const auto&, const send_outcome& outcome) { answer_host(outcome.code, outcome.text); };
+    if (why) return msg_host_answer(delivery::failed, *why);
+    const auto answer = [](const auto&, const send_outcome& outcome) { msg_host_answer(outcome.code, outcome.text); };
     deliver_and_answer(c, begin_run(std::move(request), {&to, 1}, answer));
 }
 
 const host_command_table host_commands{
-    {host_command, cmd_remote_send_message},
+    {msg_host_command, cmd_remote_send_message},
 };
 
 }  // namespace
@@ -500,16 +349,6 @@ umessage_result local_send_messagef(const umessage_parameters& request) {
     umessage_result result = umessage_addf5(request);
     if (result) result.text = delivery_text(result.code);
     return result;
-}
-
-bool remote_send_messagef_background(const umessage_parameters& request) {
-    if (request.attachments.empty()) return hosts_must_tell(request.to_hid, host_command, host_query(request));
-    if (hosts_get(request.to_hid).empty()) return false;
-    ask_host(request, -1, request.to_hid, [](const web_result& result) {
-        if (result.ok && str_to_int(result.text) > 0) return;
-        wmsg("A message with attachments did not reach host %d: %s\n", result.arg, std::string(result.text).c_str());
-    });
-    return true;
 }
 
 void cmd_deliver_messages(chan& c, umessage_parameters request, std::span<const umsg_recipient> recipients,

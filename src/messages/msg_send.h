@@ -16,7 +16,6 @@ struct chan;
 
 // umessage_addf5, if the recipient's presence passes the request's to_filter. The result always has a text.
 umessage_result local_send_messagef(const umessage_parameters& request);
-bool remote_send_messagef_background(const umessage_parameters& request);  // queues it for the recipient's server
 
 // ---- To all
 

@@ -11,7 +11,7 @@
 #include "core/kalto_alert.h"
 #include "core/tcplib.h"
 #include "messages/msg_recipients.h"
-#include "messages/msg_send.h"
+#include "messages/msg_host.h"
 #include "messages/reminder.h"
 #include "messages/sendmsg.h"
 #include "messages/umsg_broadcast.h"

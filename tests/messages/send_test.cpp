@@ -1,6 +1,7 @@
 // Writing and sending, as browsers, desktop clients and other servers do it.
 #include "hosts/hosts.h"
 #include "message_site.h"
+#include "messages/msg_host.h"
 #include "messages/msg_send.h"
 #include "store_site.h"
 #include "support/test_relay.h"
