@@ -197,8 +197,9 @@ bool chan_try_listen2(chan& listener, const char* label) {
     listener.listen_tried = true;
 
     if (!chan_open_listener(listener)) {
-        LOG_FROM_HERE((tried_before ? imsg2 : emsg2), "Can not listen on%s socket(%s %d) %s\n", label,
-                      port_word(listener), listener.listen_port, tcperror());
+        LOG_FROM_HERE((tried_before ? imsg2 : emsg2), "Can not listen on%s socket(%s %d) %s%s\n", label,
+                      port_word(listener), listener.listen_port, tcperror(),
+                      tried_before ? "" : ". The server goes on trying");
         return false;
     }
 

@@ -210,6 +210,9 @@ void group_init() {
         groups.has_dead_records = true;
         if (is_local(group)) groups.being_removed[group.gid] = group;
     });
+    if (vars.last_gid > 0 && !lib_exists(group_file_path()))
+        emsg("%s is missing, though there were groups. Stop the server and restore it from a backup\n",
+             group_file_path().c_str());
     if (!whole) emsg("%s could not be read to its end: groups may be missing\n", group_file_path().c_str());
     if (damaged > 0 || !group_file_has_head())
         emsg("%s is damaged: %d of its records are no groups. Restore it from a backup\n", group_file_path().c_str(),

@@ -2,12 +2,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <functional>
 
 #include "admin/advert.h"
 #include "admin/install_control.h"
@@ -138,15 +138,6 @@ void warn_of_unwise_settings() {
     if (d_malloc_list_using()) wmsg("dmalloc listing enabled - performace will be SERIOUSLY IMPAIRED\n");
 }
 
-// The first path below a directory of ours that is looked for, or an empty one.
-std::filesystem::path find_below(const char* name, const std::function<bool(const std::filesystem::path&)>& is_it) {
-    std::error_code unreadable;
-    std::filesystem::recursive_directory_iterator each(file_root(name), unreadable), end;
-    for (; each != end; each.increment(unreadable))
-        if (is_it(each->path())) return each->path();
-    return {};
-}
-
 // A run of another account, root as a rule, leaves mailboxes and groups that we may not read.
 bool can_use_what_last_run_stored() {
     const auto is_anothers = [](const std::filesystem::path& path) {
@@ -156,26 +147,43 @@ bool can_use_what_last_run_stored() {
     };
     if (geteuid() == 0 || !is_anothers(file_work("vars.dat"))) return true;
     for (const char* store : {"users", "items", "work"}) {
-        const std::filesystem::path found = find_below(store, is_anothers);
-        if (found.empty()) continue;
-        emsg("Cannot continue as %s belongs to another account, which has run the server or restored its files. "
-             "Make them yours again by this command of root's: chown -R %d \"%s\"\n",
-             found.c_str(), int(geteuid()), kalto_path().c_str());
-        return false;
+        std::error_code unreadable;
+        std::filesystem::recursive_directory_iterator each(file_root(store), unreadable), end;
+        for (; each != end; each.increment(unreadable)) {
+            if (!is_anothers(each->path())) continue;
+            emsg("Cannot continue as %s belongs to another account, which has run the server or restored its files. "
+                 "Make them yours again by this command of root's: chown -R %d \"%s\"\n",
+                 each->path().c_str(), int(geteuid()), kalto_path().c_str());
+            return false;
+        }
     }
     return true;
 }
 
-// Mailboxes tell it where work/ is missing too. Groups do not: they may have been laid out before the first start.
-bool had_users() {
-    const auto is_mailbox = [](const std::filesystem::path& path) { return str_to_int(path.filename().string()) > 0; };
-    return vars.last_uid > 0 || !find_below("users", is_mailbox).empty();
+// Users and groups have a directory each, with their id as its name.
+int highest_id_below(const char* name) {
+    int highest = 0;
+    std::error_code unreadable;
+    std::filesystem::recursive_directory_iterator each(file_root(name), unreadable), end;
+    for (; each != end; each.increment(unreadable)) {
+        const int id = str_to_int(each->path().filename().string());
+        if (id != 0) each.disable_recursion_pending();
+        highest = std::max(highest, id);
+    }
+    return highest;
+}
+
+// As after half a restore. No newcomer may get an old user's mailbox, and no new group the articles of an old one.
+void load_vars() {
+    if (vars_load(false)) return;  // from the backup, if need be
+    vars.last_uid = highest_id_below("users");
+    vars.last_gid = highest_id_below("items");
 }
 
 // Without this, whoever signs up next would be the first user, and so the administrator.
 bool users_are_there() {
     const std::string users = file_root("users.dat");
-    if (lib_exists(users) || !had_users()) return true;
+    if (vars.last_uid == 0 || lib_exists(users)) return true;
     emsg("Cannot continue as %s is missing, though there were users. Restore it from a backup. "
          "If you want to start without users, create it as an empty file\n",
          users.c_str());
@@ -329,7 +337,7 @@ bool kalto_init(bool detach) {
     sig_init();
     if (!detach) std::signal(SIGINT, sig_term);  // Ctrl-C
 
-    vars_load(false);  // this time the backup counts too
+    load_vars();
     if (vars.is_running)
         emsg("Server was not shutdown properly on last run, on %s\n", get_time(vars.last_time).c_str());
     if (!can_use_what_last_run_stored() || !users_are_there()) return false;

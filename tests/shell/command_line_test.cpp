@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <filesystem>
-
 #include "support/test_server.h"
 
 TEST(CommandLine, ToolsAndMistakesEndTheProcessWithTheirTextAndStatus) {
@@ -77,9 +75,6 @@ TEST(CommandLine, StartUpRefusesAnUnusableInstallation) {
     EXPECT_FALSE(server.exists("work"));
     refused({"-set", "hid", "0"}, "HID must be at least 1");
     server.write("work/vars.dat", std::string("\0\0\0\x64\0\0\0\x05", 8) + std::string(1996, '\0'));  // 5 users
-    refused({}, server.path("users.dat") + " is missing, though there were users");
-    std::filesystem::remove_all(server.path("work"));
-    server.write("users/u0/1/friends.dat", "");
     refused({}, server.path("users.dat") + " is missing, though there were users");
     server.write("users.dat/x", "");  // no file, so it cannot be read
     refused({}, server.path("users.dat") + " cannot be used");

@@ -136,3 +136,15 @@ TEST(Operation, UsersKeepTheirMessagesAndIdsThroughANewHostIdAndLostCounters) {
     ASSERT_TRUE(server.start() && dan.join());
     EXPECT_EQ(std::pair(dan.hid, dan.uid), std::pair(12, 4));
 }
+
+TEST(Operation, AfterHalfARestoreNobodyBecomesTheAdministratorOrGetsAnOldMailbox) {
+    test_server server;
+    server.write("users/u0/12/msg.sum", "");
+    server.write("items/7/intro.dat", "");
+    EXPECT_HAS(server.tool({}).output, "users.dat is missing, though there were users");
+    server.write("users.dat", "");
+    ASSERT_TRUE(server.start());
+    EXPECT_HAS(server.console(), "groups.dat is missing, though there were groups");
+    EXPECT_HAS(server.command("cmd_set_user_ann-open"), "+OK");
+    EXPECT_HAS(server.command("cmd_get_uid_ann"), "user-id=13");
+}
