@@ -216,7 +216,9 @@ void on_posted(chan& c, const std::string& reply) {
         emsg("pull-nntp posting broken off (%s)\n", reply.c_str());
         return fail();
     }
-    if (!reply.starts_with('2')) emsg("pull-nntp message rejected (%s)\n", reply.c_str());
+    // An article for several groups comes from each of them, and one that was sent before a crash comes again.
+    const print_fn log = strstri(reply, "duplicate") ? imsg2 : emsg2;
+    if (!reply.starts_with('2')) log("pull-nntp message rejected (%s)\n", reply.c_str());
     pull_write_upto(session->queue_after);
     next_post(c);
 }
