@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr size_t max_boundaries = 100;
+constexpr size_t max_boundaries = 100, max_parts = 1000;
 constexpr size_t max_name_length = 100;           // of an attachment, and of its type
 constexpr size_t max_encoded_name_length = 1000;  // more than the longest such name takes as encoded words
 constexpr int uu_blank_lines = 2;                 // that mailers put before and after a uuencoded block
@@ -111,13 +111,13 @@ delimiter boundary_match(const boundary_list& list, std::string_view line) {
 }
 
 // The parts that have content, in the order of the mail, at most that many. The end of the mail ends a part too.
-std::vector<entity> find_parts(const entity& mail, size_t max_parts) {
+std::vector<entity> find_parts(const entity& mail, size_t max) {
     boundary_list list;
     std::vector<entity> parts;
     if (!boundary_add(list, mail)) return parts;
     std::string_view open_part;  // from its first header to the end of the mail; empty between parts
     bool in_headers = false, has_boundary = false;
-    for (std::string_view rest = mail.body; parts.size() < max_parts;) {
+    for (std::string_view rest = mail.body; parts.size() < max;) {
         const std::string_view so_far = open_part.empty() ? open_part : before(open_part, rest);
         const auto line = line_next(rest);
         const delimiter found = line ? boundary_match(list, *line) : delimiter::closing;
@@ -165,12 +165,20 @@ std::string given_name(const entity& part) {
     return stringwidth(decode_iso(outside_header_value(utf8_cut(name, max_encoded_name_length))), max_name_length);
 }
 
+// Some mailers cut their text where a picture stands in it.
+bool is_more_text(const entity& part) {
+    return lib_stri_begins_with(header_value(part, "Content-Type:"), "text/plain") && is_text(part) &&
+           given_name(part).empty();
+}
+
 mail_attachment part_detach(const entity& part, int number) {
     const std::string_view type = str_trim(str_until(header_value(part, "Content-Type:"), ";\r\n"));
     mail_attachment attachment = {stringwidth(type.empty() ? "unknown" : type, max_name_length), given_name(part),
                                   decoded_body(part)};
-    if (attachment.name.empty())
-        attachment.name = str_contains(type, "html") ? str_format("html%d.htm", number) : str_format("part%d", number);
+    if (!attachment.name.empty()) return attachment;
+    // An invitation is often one of the forms of the text, and so has no name. It is of no use without the right end.
+    attachment.name = str_contains(type, "html") ? str_format("html%d.htm", number) : str_format("part%d", number);
+    if (equal_nocase(type, "text/calendar")) attachment.name += ".ics";
     return attachment;
 }
 
@@ -316,19 +324,22 @@ std::string mime_decode_body(std::string_view body, std::string_view coding) {
 
 split_mail mail_split(std::string_view text, size_t max_attachments) {
     const entity mail = read_entity(text);
-    std::vector<entity> parts = find_parts(mail, max_attachments + 1);
+    std::vector<entity> parts = find_parts(mail, max_parts);
     if (!is_text(parts.empty() ? mail : parts[0])) {
         if (parts.empty()) parts.push_back(mail);
         parts.insert(parts.begin(), entity());  // the text that it does not have
-        parts.resize(std::min(parts.size(), max_attachments + 1));
     }
     const bool is_html =
         lib_stri_begins_with(header_value(parts.empty() ? mail : parts[0], "Content-Type:"), "text/html");
     split_mail split = parts.empty() ? split_plain_mail(with_line_ends(text, "\r\n"), max_attachments)
                                      : split_mail{headers_without_mime(mail, "\r\n") + decoded_text(parts[0])};
     split.is_html = is_html;
-    for (int number = 1; number < std::ssize(parts); number++)
-        split.attachments.push_back(part_detach(parts[number], number));
+    for (int number = 1; number < std::ssize(parts); number++) {
+        if (!is_html && is_more_text(parts[number]))
+            split.text += decoded_text(parts[number]);
+        else if (split.attachments.size() < max_attachments)
+            split.attachments.push_back(part_detach(parts[number], number));
+    }
     return split;
 }
 

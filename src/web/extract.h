@@ -26,8 +26,8 @@ bool mime_is_text(std::string_view type, std::string_view disposition);
 // By its Content-Transfer-Encoding. Lines that are not encoded, whatever that says, get CR LF.
 std::string mime_decode_body(std::string_view body, std::string_view coding);
 
-// The first MIME part becomes the text, unless it is a file, and the others attachments; a plain mail gives up its
-// uuencoded blocks.
+// The first MIME part becomes the text, unless it is a file, with any later plain text that has no name. The others
+// become attachments. A plain mail gives up its uuencoded blocks.
 // MIME parts beyond max_attachments are dropped, uuencoded blocks beyond it stay in the text.
 split_mail mail_split(std::string_view mail, size_t max_attachments);
 

@@ -40,6 +40,15 @@ TEST(MailText, WhatMailersReallyWriteIsReadAsItWasMeant) {
          "Content-Type: multipart/mixed; boundary=\n\t\"c d\"\n\n--c d\n\nx\n--c d\n"
          "Content-Disposition: attachment; filename*0*=utf-8''%C3%9C;\n filename*1*=.csv\n\n1\n--c d--\n--=_ab--\n",
          "", "x\r\n", "Ü.csv=1\r\n"},
+        // The text goes on behind a picture.
+        {"Content-Type: multipart/mixed; boundary=b\n\n--b\n\nx\n\n--b\nContent-Type: image/png; name=a\n\n1\n--b\n"
+         "Content-Type: text/plain\nContent-Transfer-Encoding: quoted-printable\n\n=79\n--b\n"
+         "Content-Type: text/plain; name=c\n\n2\n--b--\n",
+         "", "x\r\n\r\ny\r\n", "a=1\r\nc=2\r\n"},
+        // An invitation.
+        {"Content-Type: multipart/alternative; boundary=b\n\n--b\nContent-Type: text/plain\n\nCome!\n--b\n"
+         "Content-Type: text/html\n\n<i>\n--b\nContent-Type: text/calendar; method=REQUEST\n\nBEGIN\n--b--\n",
+         "", "Come!\r\n", "html1.htm=<i>\r\npart2.ics=BEGIN\r\n"},
         // A mail that is only a file, though its type is that of a text.
         {"Content-Type: text/csv\nContent-Disposition: attachment;\n filename*0*=utf-8''%C3%9C;\n filename*1*=.csv\n"
          "Content-Transfer-Encoding: base64\n\nMQoy\n",
