@@ -3,9 +3,10 @@
 "use strict";
 
 (() => {
-  const { form, box, lines, command, poll, show, pieces, say } = conversation;
+  const { form, box, lines, command, poll, show, pieces, say, showProblem } = conversation;
   const given = document.body.dataset;
-  const typing = document.getElementById("typing"), showTyping = form.elements.talk_show_typing;
+  const typing = document.getElementById("typing"), over = document.getElementById("over");
+  const showTyping = form.elements.talk_show_typing;
   const lineBytes = 999;
 
   // A form began the talk, and a reload must not begin another.
@@ -37,7 +38,9 @@
       words.textContent = words.textContent.slice(1, -1);  // without its brackets
     if (hasGap) rows.unshift(document.getElementById("gap").content.firstChild.cloneNode(true));
 
-    const typed = answer.getElementById("theirs").dataset.typing;
+    const { typing: typed, over: isOver } = answer.getElementById("theirs").dataset;
+    over.hidden = !isOver;
+    if (isOver) showProblem("");
     typing.lastChild.textContent = typed;
     typing.hidden = !typed;
     show(rows);
@@ -62,6 +65,7 @@
 
   form.addEventListener("submit", (event) => {
     event.preventDefault();
+    if (!over.hidden) return;  // nobody would read it, so it stays in the box
     const sending = (text) => ({ text, send: () => command("cmd_talk_say", { message: text, this_id: -1 }, "#mine") });
     say(pieces(box.value, lineBytes).map(sending), fetchBothSides);
   });

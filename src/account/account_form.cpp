@@ -256,6 +256,7 @@ void account_form_set_rows(const Uinf& user, account_editor editor) {
     };
     tpl_set_on("has_more_fields", !later.empty());
     tpl_set_on("no_password", !may_set_password(user, editor));
+    tpl_set_on("can_fetch_password", cmd_can_fetch_password() && !auth_using());
     tpl_set_callback(rows_of(now));
     tpl_set_callback_sub(rows_of(later));
 }

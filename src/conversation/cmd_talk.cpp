@@ -87,6 +87,7 @@ void set_own_rows(int id) {
 
 void set_partner_rows(int id) {
     tpl_set("saying", talk_get_saying(id, cur.user.hid, cur.user.uid, talk_window::partners));
+    tpl_set_on("is_over", talk_is_over_for(id, cur.user.hid, cur.user.uid));
     tpl_set_callback([id] {
         const int next = show_lines(id, talk_window::partners, form_find_int("talk_from_him"));
         set_refresh_ref("next_ref", id, next);
@@ -127,6 +128,8 @@ void cmd_talk_him(chan&) {
 void cmd_talk_say(chan& c) {
     if (form_value_specified("is_talk_show_typing")) keep_show_typing();
     if (!talk_check(asked_talk())) return;
+    if (!c.client && talk_is_over_for(asked_talk(), cur.user.hid, cur.user.uid))
+        return cmd_ok_lang(false, "This talk is over.");
     const int sequence = c.client ? form_find_int("this_id") : next_this_id();
     talk_add(asked_talk(), cur.user.hid, cur.user.uid, sequence, typed("message"));
     if (!c.client)

@@ -105,13 +105,20 @@ void user_talk_remote_cb(int id, const talk_party& partner, const wait_answer& a
     show_new_talk(id, partner);
 }
 
+// "Talk" leads a browser back to the talk that the two have already: with two of them, each could wait in another.
+int talk_to_go_on(const chan& c, const talk_requester& me, const talk_party& partner) {
+    const bool is_plain = !form_def("talk_first_message") && !form_def("talk_other_first_message");
+    if (c.client || !is_plain || partner.hid != host_id()) return 0;
+    return talk_between(me.hid, me.uid, partner.hid, partner.uid);
+}
+
 void cmd_u_talk(chan& c) {
     if (!local_check()) return;
     const talk_requester me{cur.user.hid, cur.user.uid, cur.user.display};
     const std::optional<talk_party> partner = find_partner(c, me);
     if (!partner) return;
     const auto style = request_style(form_find_int("talk_request_style"));
-    const int id = begin_talk(me, *partner, style);
+    const int open = talk_to_go_on(c, me, *partner), id = open > 0 ? open : begin_talk(me, *partner, style);
 
     if (partner->hid != host_id()) {
         const std::string request =
@@ -119,7 +126,11 @@ void cmd_u_talk(chan& c) {
         return host_wait_command(c, 0, partner->hid, "user_talk", request,
                                  [=](const wait_answer& answer) { user_talk_remote_cb(id, *partner, answer); });
     }
-    if (style == request_style::at_once) {
+    if (open > 0) {  // whoever of them has been asked
+        user_request_free(me.hid, me.uid, host_id(), id);
+        user_request_free(partner->hid, partner->uid, host_id(), id);
+    }
+    if (style == request_style::at_once && !talk_partner_is_there(id, me.hid, me.uid)) {
         if (const user_result asked = user_request_talk(me, id, partner->hid, partner->uid); !asked.ok)
             return cmd_talk_request_failed(c, lang_stringf("Talk request failed - %s", asked.text.c_str()));
     }

@@ -335,6 +335,11 @@ bool talk_can_access(int id, int hid, int uid) {
                  user_isroot(hid, uid));
 }
 
+bool talk_is_over_for(int id, int hid, int uid) {
+    const std::optional<seat> of = talk_index(id, hid, uid);
+    return of && (of->other().left || of->in.request_failed);
+}
+
 // ---- Writing
 
 bool talk_add(int id, int hid, int uid, int sequence, std::string_view text) {
@@ -410,6 +415,23 @@ std::vector<open_talk> talk_open_ones(int hid, int uid) {
             open.push_back({id, partner.display, unread});
     }
     return open;
+}
+
+int talk_between(int hid, int uid, int partner_hid, int partner_uid) {
+    const auto his = talks_of_user.find({hid, uid});
+    if (his == talks_of_user.end()) return 0;
+    int latest = 0;
+    for (const int id : his->second) {
+        const seat he = *talk_index(id, hid, uid);
+        const bool is_open = !he.side().left && !he.other().left && !he.in.request_failed;
+        if (is_open && is_side(he.other(), partner_hid, partner_uid)) latest = std::max(latest, id);
+    }
+    return latest;
+}
+
+bool talk_partner_is_there(int id, int hid, int uid) {
+    const std::optional<seat> of = talk_index(id, hid, uid);
+    return of && of->other().present;
 }
 
 // ---- Coming and going

@@ -49,7 +49,8 @@ void talk_set_his_display(int id, std::string_view display);
 int talk_request_style(int id);  // 0 also when there is no such talk
 
 bool talk_exists(int id);
-bool talk_can_access(int id, int hid, int uid);  // the two, and administrators
+bool talk_can_access(int id, int hid, int uid);   // the two, and administrators
+bool talk_is_over_for(int id, int hid, int uid);  // his partner has left or declined, and will read nothing more
 
 // ---- Writing. A sequence number above 0 is refused when a higher one has come from that side before.
 
@@ -73,6 +74,10 @@ struct open_talk {
     int unread = 0;  // his partner's lines; 0 while he has the talk before him
 };
 std::vector<open_talk> talk_open_ones(int hid, int uid);
+
+// The latest talk between the two that neither has left; 0 for none.
+int talk_between(int hid, int uid, int partner_hid, int partner_uid);
+bool talk_partner_is_there(int id, int hid, int uid);
 
 // ---- Coming and going
 

@@ -39,7 +39,7 @@ void set_administrator_vars(const member_struct& administrator) {
 void cmd_group_intro_do(int gid) {
     const gdat* group = group_local(gid);
     if (!group) return cmd_ok_lang(false, "Could not get group details");
-    if (!group_check(gid, "group", group_ischat(*group))) return;
+    if (!group_check(gid, cmd_group_kind(group_ischat(*group)), group_ischat(*group))) return;
     cmd_tpl_set_group(*group);
     cmd_tpl_set_group_page(gid);
     cmd_tpl_set_same_window();
@@ -93,10 +93,10 @@ const tpl_directive_table directives{{"end_group_moderators_", cmd_group_moderat
 
 void cmd_web_forum_do(chan& c) {
     if (cmd_is_visitor()) {
-        if (!ini_true(setting::direct_discussion_group_access))
-            return cmd_ok(
-                false,
-                "Direct discussion group access is not available on this server. Administrator should turn on direct_discussion_group_access setting to enable it\n");
+        if (!ini_true(setting::direct_discussion_group_access)) {
+            tpl_set("notice", lang_get("Log in to read the groups."));
+            return cmd_login(c);
+        }
         tpl_set("js_ref", hosts_get_local() + "?cmd_get_js3=");
     }
     cmd_tpl_browser_type_vars_set(c);
@@ -110,9 +110,9 @@ void cmd_web_forum_do(chan& c) {
         return tpl_show2("must_login_to_post.htm");
     }
     const std::optional<gdat> group = group_called(name);
-    if (!group) return cmd_ok_langf(false, "There is no discussion group called '%s'", cmd_echo(name).c_str());
+    if (!group) return cmd_ok_langf(false, "There is no group called '%s'", cmd_echo(name).c_str());
     if (!member_can_read(group->gid, cmd_cur_hid(), cmd_cur_uid()))
-        return cmd_ok_lang(false, "That discussion group is not publicly available");
+        return cmd_ok_lang(false, "That group is not publicly available");
     show_forum_page(c, group->gid, str_until(path.after, "/"));
 }
 

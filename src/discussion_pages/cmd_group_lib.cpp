@@ -83,8 +83,7 @@ void set_news_names(const gdat& group, const std::string& title) {
 
 refusal group_check2(int gid, const char* kind, bool is_chat) {
     if (is_chat && !user_can_use_chat_rooms(cmd_cur_inf())) return lang_get("You are not allowed to use chat rooms");
-    if (!is_chat && !user_can_use_discussions(cmd_cur_inf()))
-        return lang_get("You are not allowed to use discussion groups");
+    if (!is_chat && !user_can_use_discussions(cmd_cur_inf())) return cmd_no_discussions_text();
     const gdat* group = group_local(gid);
     if (!group || group_isdeleted(*group)) return lang_stringf("That %s has been deleted", kind);
     if (member_is_banned(gid, cmd_cur_hid(), cmd_cur_uid()))
@@ -101,7 +100,17 @@ bool group_check(int gid, const char* kind, bool is_chat) {
 }
 
 bool disc_check(int gid) {
-    return group_check(gid, lang_get("discussion"), false);
+    return group_check(gid, cmd_group_kind(false), false);
+}
+
+const char* cmd_group_kind(bool is_chat) {
+    if (is_chat) return lang_get("chat room");
+    return cur.is_zelvik_client ? lang_get("discussion") : lang_get("group");
+}
+
+const char* cmd_no_discussions_text() {
+    return cur.is_zelvik_client ? lang_get("You are not allowed to use discussion groups")
+                                : lang_get("You are not allowed to use groups");
 }
 
 bool group_feature_allowed(const gdat& group, const Uinf* user) {

@@ -20,6 +20,8 @@ struct Uinf;
 refusal group_check2(int gid, const char* kind, bool is_chat);
 [[nodiscard]] bool group_check(int gid, const char* kind, bool is_chat);  // when it says no, it has answered
 [[nodiscard]] bool disc_check(int gid);
+const char* cmd_group_kind(bool is_chat);  // that noun: the desktop client calls a discussion what pages call a group
+const char* cmd_no_discussions_text();     // refuses one who may not use them
 // Whether he has the feature, discussions or chat rooms, to which the group belongs. For nobody, the site's settings.
 bool group_feature_allowed(const gdat& group, const Uinf* user);
 

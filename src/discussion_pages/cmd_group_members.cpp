@@ -151,8 +151,7 @@ void set_paging_vars(int gid, const members_page& page, bool as_admin) {
 void show_members(int gid, bool as_admin) {
     const gdat* group = group_local(gid);
     const bool is_chat = group && group_ischat(*group);
-    if (group && !as_admin && !group_check(gid, is_chat ? lang_get("chat room") : lang_get("discussion"), is_chat))
-        return;
+    if (group && !as_admin && !group_check(gid, cmd_group_kind(is_chat), is_chat)) return;
     const members_page page = members_page_from_form(gid, as_admin);
     if (cur.is_zelvik_client && cur.zelvik_client_version >= lib_version_to_int("2.4h")) return write_for_client(page);
 

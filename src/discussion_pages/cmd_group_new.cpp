@@ -90,10 +90,10 @@ void cmd_newgroup_fail(const std::string& reason, int gid, bool as_admin) {
 }
 
 refusal check_right(int gid, bool as_admin) {
-    if (gid < 1 && !as_admin && !user_can_use_discussions(cmd_cur_inf()))
-        return lang_get("You are not allowed to use discussion groups");
+    if (gid < 1 && !as_admin && !user_can_use_discussions(cmd_cur_inf())) return cmd_no_discussions_text();
     if (gid < 1 && !as_admin && !user_can_create_groups(cmd_cur_inf()))
-        return lang_get("You aren't allowed to create discussions");
+        return cur.is_zelvik_client ? lang_get("You aren't allowed to create discussions")
+                                    : lang_get("You aren't allowed to create groups");
     if (gid < 1) return {};
     if (!as_admin && !may_change(gid)) return lang_get("You don't have permission to modify this group");
     if (!discussion(gid)) return lang_get("Failed to get group details");

@@ -367,6 +367,7 @@ const command_table commands{
 void cmd_tpl_set_short_reply(const article_view& view, const idx_item& item, bool in_thread) {
     const bool may_reply = cmd_cur_uid() > 0 && may_post(view.gid);
     tpl_set_on("can_reply", may_reply);
+    tpl_set_on("few_may_write", !group_local(view.gid)->flags.has(group_flag::defaultpost));
     if (cmd_is_visitor()) {
         const std::string page =
             str_format("cmd=%s=%d&gid=%d&replying=1", in_thread ? "cmd_thread_items&thread_item" : "group_item&item",

@@ -39,7 +39,7 @@ std::map<rating_key, int> daily_rate_rec;
 refusal why_not_rate(int gid, int n) {
     const Uinf* user = cmd_cur_inf();
     if (!user) return "";
-    if (refusal why = group_check2(gid, lang_get("discussion"), false)) return why;
+    if (refusal why = group_check2(gid, cmd_group_kind(false), false)) return why;
     if (uinfo_getf(user, user_flag::is_guest) && !ini_true(setting::guests_can_rate_articles))
         return lang_get("Guests can't rate articles");
     const std::optional<idx_item> item = idx_read_item(gid, n);

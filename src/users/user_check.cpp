@@ -114,7 +114,9 @@ user_result uinfo_check_name(const Uinf& u) {
         return refused(lang_stringf("Invalid user name (%s), %s", name.c_str(), valid.text.c_str()));
     if (group_nntp_title_exists(name))
         return refused(
-            lang_stringf("Invalid user name (%s), that is already the name of a discussion group", name.c_str()));
+            cur.is_zelvik_client
+                ? lang_stringf("Invalid user name (%s), that is already the name of a discussion group", name.c_str())
+                : lang_stringf("The user name %s is already the name of a group. Choose another", name.c_str()));
     if (!uinfo_is_guest(u) && ini_get_int(setting::guest_logins) > 0 && user_is_guest(name))
         return refused(lang_stringf("Invalid user name (%s)", name.c_str()));
     return accepted();

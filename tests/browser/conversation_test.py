@@ -156,6 +156,10 @@ class Conversation(BrowserTest):
 
         ann.follow("Leave Conversation")
         bob.see("Ann has left")
+        bob.see("This talk is over.")
+        bob.fill({"message": "And the lowest?"})
+        bob.press(Keys.ENTER)
+        self.assertEqual(bob.value("message"), "And the lowest?")
         ann.script("history.back()")
         ann.see("Friends")
         ann.script("history.forward()")
@@ -165,6 +169,13 @@ class Conversation(BrowserTest):
         self.assertEqual(bob.text().count("Ann is here now"), 0)
         bob.go("Messages")
         bob.menu.see_no("Back to your talk")
+
+        for _ in range(2):  # as one does who has gone elsewhere meanwhile
+            bob.command("cmd=user_list&hid=1&uid=1")
+            bob.follow("Talk")
+        ann.menu.click("Accept")
+        bob.see("Ann is here now")
+        bob.follow("Leave Conversation")
 
         bob.command("cmd=user_list&hid=1&uid=1")
         bob.follow("Talk")

@@ -188,7 +188,7 @@ class ThreePeople(GroupPages):
         ann.follow("Ban Bob", confirm=True)
         ann.see("Bob has been banned")
         self.enter(bob, "Notices")
-        bob.see("You've been banned from that discussion")
+        bob.see("You've been banned from that group")
 
         self.to_list(ann)
         ann.follow("Members")

@@ -41,10 +41,9 @@ TEST(GroupForm, KeepsTheRestrictionToAUserGroup) {
         << "after a refusal";
     const std::string gid = site.create(site.ann, "Figures", restricted);
     EXPECT_HAS(site.ann.send("cmd_group_mod", {{"gid", gid}}).body, selected);
-    EXPECT_EQ(site.listed(site.bob, gid), "You aren't allowed to enter that discussion");
+    EXPECT_EQ(site.listed(site.bob, gid), "You aren't allowed to enter that group");
     site.ann.send("r_newgroup", {{"gid", gid}, {"title", "Sums"}});
-    EXPECT_EQ(site.listed(site.bob, gid), "You aren't allowed to enter that discussion")
-        << "a form without that choice";
+    EXPECT_EQ(site.listed(site.bob, gid), "You aren't allowed to enter that group") << "a form without that choice";
 }
 
 TEST(GroupSearch, SortsFiltersAndPages) {
@@ -144,7 +143,7 @@ TEST(Subscriptions, ANewNameDoesNotOpenAGroupThatHasBeenClosed) {
     site.create(site.ann, "Club", {{"gid", gid}, {"isprivate", "on"}});
     site.bob.send("r_setuser", {{"display", "Robert"}, {"email", "robert@test.example"}});
     EXPECT_HAS(site.bob.send("quick_menu").body, "Robert");
-    EXPECT_EQ(site.listed(site.bob, gid), "You aren't allowed to enter that discussion");
+    EXPECT_EQ(site.listed(site.bob, gid), "You aren't allowed to enter that group");
 }
 
 TEST(Members, NobodyGivesOrTakesMoreThanHeHas) {
@@ -202,7 +201,7 @@ TEST(Members, AreAddedFromTheSearchForUsersAndRemovedAgain) {
     EXPECT_EQ(site.post(site.cid, gid, "Hello"), "You aren't allowed to post to this group");
     site.set_member(site.bob, gid, site.cid, {"del"});
     EXPECT_FALSE(has_it());
-    EXPECT_EQ(site.listed(site.cid, gid), "You aren't allowed to enter that discussion");
+    EXPECT_EQ(site.listed(site.cid, gid), "You aren't allowed to enter that group");
 }
 
 TEST(Files, AreListedNewestFirstAndDeletedByWhoeverBroughtThem) {

@@ -218,10 +218,11 @@ TEST(Forums, AreOpenToVisitorsOnlyByTheSetting) {
         site.create(site.ann, "Chess", {{"usenet", "club.chess"}, {"defaultpost", "on"}, {"intro", "Black and white"}});
     site.create(site.ann, "Board", {{"isprivate", "on"}});
     site.ann.send("r_setuser", {{"uid", "2"}, {"email", "bob@club.example"}});
+    site.post(site.ann, site.create(site.ann, "Notices", {}), "Meeting");
     site.post(site.bob, gid, "Opening");
     site.reply(site.cid, gid, 1);
     EXPECT_HAS(site.dan.send("group_item", article(gid, 1)).body, "<bob@club.example>");
-    EXPECT_HAS(site.server.get("/forums").body, "Direct discussion group access is not available on this server.");
+    EXPECT_HAS(site.server.get("/forums").body, "Log in to read the groups.");
     EXPECT_HAS(site.bob.visit("/forums/1/1?tok=" + site.bob.token).body, "Text of Opening");
 
     site.server.set("direct_discussion_group_access true\n");
@@ -235,10 +236,12 @@ TEST(Forums, AreOpenToVisitorsOnlyByTheSetting) {
         {"/forums/CLUB.Chess/t", "Opening", "Text of"},
         {"/forums/1/1/more", "Text of Opening", "Text of Reply"},
         {"/forums/1/t1", "Text of Reply", "<textarea"},
+        {"/forums/1/1", "Log in to reply", "Who may write"},
+        {"/forums/3/1", "Members who have been given the right", "Log in to reply"},
         {"/forums/1/intro", "Black and white", "user_list"},
         {"/forums/post.htm", "you must be logged in", "Chess"},
-        {"/forums/2", "That discussion group is not publicly available", "Board"},
-        {"/forums/0", "There is no discussion group called '0'", "Chess"},
+        {"/forums/2", "That group is not publicly available", "Board"},
+        {"/forums/0", "There is no group called '0'", "Chess"},
         {"/tpl/g_intro.htm?tpl_set_gid=2", "Who may read", "ann"},
     };
     for (const auto& each : cases) {
