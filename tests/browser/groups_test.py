@@ -31,7 +31,9 @@ class GroupPages(BrowserTest):
 
     def post(self, person, subject, text, **more):
         person.follow("New article")
-        person.fill({"Subject": subject, "Text": text, **more})
+        person.fill({"Subject": subject + Keys.ENTER})  # which leads on, and posts nothing yet
+        person.press(text)
+        person.fill(more)
         person.follow("Post")
 
     def reply(self, person, text):

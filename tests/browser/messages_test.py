@@ -1,7 +1,7 @@
 """The message pages, with two people side by side."""
 from pathlib import Path
 
-from harness import BrowserTest, eventually, main
+from harness import BrowserTest, Keys, eventually, main
 
 LETTER = ("Hello Ann,\n\nthe drawings for the new shelves are ready, have a look and tell me by Thursday whether the "
           "middle one should be deeper.\n\nBob")
@@ -35,7 +35,7 @@ class TwoPeople(MessagePages):
         # A mistake costs neither the text nor the files.
         bob.go("Messages")
         bob.follow("New message")
-        bob.fill({"To": "ann, danna", "Subject": "The drawings for the new shelves", "Message": LETTER})
+        bob.fill({"To": "ann, danna", "Subject": "The drawings for the new shelves" + Keys.ENTER, "Message": LETTER})
         bob.fill({"attach": self.file("huge.iso", 3 << 20)})
         bob.see("huge.iso: This file is too large")
         for name, size in (("shelves.pdf", 1_260_000), ("wrong.txt", 5), ("notes.txt", 2000)):
