@@ -97,7 +97,7 @@ void echo(std::string_view line) {
     if (has_console) console("%s: %.*s", lib_time_with_millis().c_str(), static_cast<int>(line.size()), line.data());
 }
 
-// Writing
+// ---- Writing
 
 void close_log(log_file& log) {
     if (log.file) real_fclose(log.file);
@@ -161,7 +161,7 @@ void write_raw(log_id id, std::string_view text, bool double_dots) {
     end_write(*log);
 }
 
-// Building a line
+// ---- Building a line
 
 // Callers log a failure first and look at errno afterwards.
 class errno_keeper {
@@ -253,7 +253,7 @@ template <size_t max_chars = line_chars>
     }
 }
 
-// Configuring
+// ---- Configuring
 
 bool is_yes(std::string_view word, std::string_view own_word) {
     return equal_nocase(word, own_word) || equal_nocase(word, "true") || word == "1";

@@ -71,11 +71,12 @@ bool offers_new_version(chan& c, bool counted) {
            cmd_tell_new_version(counted, c);
 }
 
-void write_new_version() {
-    const std::string name = winclient_latest_short_name2();
-    write_line("new_version_file_name", name);
-    write_line("new_version_ref", "/files/" + name);
-    write_line("new_version_ver", lib_int_to_version(winclient_latest_version()));
+void tell_of_new_version(void (*tell)(std::string_view name, std::string_view value)) {
+    const std::string file = winclient_latest_short_name2();
+    if (file.empty()) return;
+    tell("new_version_file_name", file);
+    tell("new_version_ref", "/files/" + file);
+    tell("new_version_ver", lib_int_to_version(winclient_latest_version()));
 }
 
 // ---- The status
@@ -314,7 +315,7 @@ bool cmd_s_info(chan& c, bool full, bool skip_listen_check) {
         write_line("server_info", kalto_server_info());
     }
     (compact ? write_compact_status : write_status_lines)(cmd_cur_inf(), quota_used);
-    if (offers_new_version(c, true)) write_new_version();
+    if (offers_new_version(c, true)) tell_of_new_version(write_line);
     return true;
 }
 
@@ -387,9 +388,5 @@ void cmd_set_winclient_download_info(const tpl_setter& set) {
 }
 
 void cmd_tpl_set_new_version() {
-    const std::string name = winclient_latest_short_name2();
-    if (name.empty()) return;
-    tpl_set("new_version_file_name", name);
-    tpl_set("new_version_ref", "/files/" + name);
-    tpl_set("new_version_ver", lib_int_to_version(winclient_latest_version()));
+    tell_of_new_version(tpl_set);
 }

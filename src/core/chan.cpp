@@ -38,7 +38,7 @@ constexpr type_row types[] = {
     {"email_pop_auth", true},
     {"check_email", true},
     {"icq", false},
-    {"jabber_server_incoming", true},
+    {"jabber_server_incoming", true},  // as the peer sees it; so is the next
     {"jabber_server_outgoing", true},
 };
 

@@ -44,8 +44,8 @@ enum class chan_type {
     email_pop_auth = 10,
     check_email = 11,
     icq = 12,
-    jabber_server_incoming = 13,  // the link that this server opens
-    jabber_server_outgoing = 14,  // a link that another server opened
+    jabber_ours = 13,    // a stream that we have opened
+    jabber_theirs = 14,  // one that another server has opened
 };
 
 // Which limit a new channel must respect. Every channel counts towards all of them.

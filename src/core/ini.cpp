@@ -23,6 +23,7 @@
 #include "containers/dmalloc.h"
 #include "core/ini_rows.h"
 #include "core/tcplib.h"
+#include "fts/fts_options.h"
 
 namespace {
 
@@ -358,16 +359,16 @@ bool ini_set_by_name(std::string_view name, std::string_view text) {
 }
 
 std::string ini_fts_lookup(int option) {
-    switch (option) {
-    case 0: return ini_get(setting::fts_index_headers);
-    case 1: return ini_get(setting::fts_item_words);
-    case 2: return ini_get(setting::fts_word_max);
-    case 4: return "true";  // index_time
-    case 6: return ini_get(setting::fts_index_numbers);
-    case 7: return ini_get(setting::fts_index_high_bytes);
-    case 8: return "false";                                     // index_all
-    case 9: return log_debug() ? "2" : log_info() ? "1" : "0";  // log_level
-    case 10: return ini_get(setting::fts_min_substring_length);
+    switch (fts_option(option)) {
+    case fts_option::headers: return ini_get(setting::fts_index_headers);
+    case fts_option::item_words: return ini_get(setting::fts_item_words);
+    case fts_option::word_max: return ini_get(setting::fts_word_max);
+    case fts_option::index_time: return "true";
+    case fts_option::index_numbers: return ini_get(setting::fts_index_numbers);
+    case fts_option::index_asian: return ini_get(setting::fts_index_high_bytes);
+    case fts_option::index_all: return "false";
+    case fts_option::log_level: return log_debug() ? "2" : log_info() ? "1" : "0";
+    case fts_option::min_substring_lengths: return ini_get(setting::fts_min_substring_length);
     default: return "";
     }
 }

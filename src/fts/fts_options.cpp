@@ -10,7 +10,7 @@
 
 namespace {
 
-// By their numbers on the indexer's command line.
+// In fts.conf, in the order of fts_option.
 constexpr std::array<std::string_view, fts_option_count> fini_names = {
     "headers",
     "item_words",
@@ -59,21 +59,22 @@ option_values read_values(const std::string& path, const fts_lookup& lookup) {
 fts_options fts_read_ini(const std::string& dir, const fts_lookup& lookup) {
     fts_options options{dir};
     const option_values values = read_values(fts_dir(options, "fts.conf"), lookup);
-    const auto text = [&](std::string_view key) -> const std::string& { return values.at(fts_ini_find(key)); };
-    const auto number = [&](std::string_view key) { return str_to_int(text(key)); };
-    const auto is_on = [&](std::string_view key) { return strstri(text(key), "true").has_value(); };
+    const auto text = [&](fts_option which) -> const std::string& { return values[size_t(which)]; };
+    const auto number = [&](fts_option which) { return str_to_int(text(which)); };
+    const auto is_on = [&](fts_option which) { return strstri(text(which), "true").has_value(); };
+    using enum fts_option;
 
-    options.headers = token_split(text("headers"), ", \t\n", max_headers + 1);
-    options.item_words = number("item_words");
-    options.word_max = number("word_max");
-    options.wtotal = number("word_total") == 0 ? wtotal_max : std::clamp(number("word_total"), wtotal_min, wtotal_max);
-    options.index_time = is_on("index_time");
+    options.headers = token_split(text(headers), ", \t\n", max_headers + 1);
+    options.item_words = number(item_words);
+    options.word_max = number(word_max);
+    options.wtotal = number(word_total) == 0 ? wtotal_max : std::clamp(number(word_total), wtotal_min, wtotal_max);
+    options.index_time = is_on(index_time);
     options.max_groups =
-        number("max_groups") <= 0 ? default_max_groups : std::min(number("max_groups"), highest_max_groups);
-    options.index_numbers = is_on("index_numbers");
-    options.index_asian = is_on("index_asian");
-    options.min_substring_length = std::max(number("min_substring_lengths"), 1);
-    for (const std::string& each : token_split(text("substring_lengths"), " \t,\r\n"))
+        number(max_groups) <= 0 ? default_max_groups : std::min(number(max_groups), highest_max_groups);
+    options.index_numbers = is_on(index_numbers);
+    options.index_asian = is_on(index_asian);
+    options.min_substring_length = std::max(number(min_substring_lengths), 1);
+    for (const std::string& each : token_split(text(substring_lengths), " \t,\r\n"))
         if (const int length = str_to_int(each); length > 0 && length <= int(fts_word_bytes))
             if (options.substring_lengths.size() < max_substring_lengths) options.substring_lengths.push_back(length);
     return options;

@@ -7,8 +7,22 @@
 #include <string_view>
 #include <vector>
 
+// By their numbers on the indexer's command line.
+enum class fts_option {
+    headers,
+    item_words,
+    word_max,
+    word_total,
+    index_time,
+    max_groups,
+    index_numbers,
+    index_asian,
+    index_all,
+    log_level,
+    min_substring_lengths,
+    substring_lengths,
+};
 constexpr int fts_option_count = 12;
-constexpr int fts_log_level_option = 9;
 
 using fts_lookup = std::function<std::string(int option)>;  // "" when the program has no value for it
 

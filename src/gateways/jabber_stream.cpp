@@ -148,7 +148,7 @@ void forget_stream(chan& c) {
 }
 
 jabber_info& add_stream(chan& c, bool outgoing, std::string_view host) {
-    c.type = outgoing ? chan_type::jabber_server_incoming : chan_type::jabber_server_outgoing;
+    c.type = outgoing ? chan_type::jabber_ours : chan_type::jabber_theirs;
     c.on_read = jabber_s_read;
     c.on_close = forget_stream;
     c.keep_alive = c.secret_input = c.secret_output = true;

@@ -76,7 +76,7 @@ int main(int argc, char** argv) {
     const control_files control{data_dir + "/fts/fwriter.exit", data_dir + "/fts/fwriter.active",
                                 data_dir + "/fts/fwriter.now"};
     set_log_name(data_dir + "/log/fts.log");
-    fts_set_log_level(str_to_int(options[fts_log_level_option]));
+    fts_set_log_level(str_to_int(options[int(fts_option::log_level)]));
     if (!lib_get_process_lock(control.lock)) {
         emsg("Another FTS process is already running\n");
         log_close();

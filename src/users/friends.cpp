@@ -118,6 +118,18 @@ bool list_store(const list_file& file, int uid, std::span<const friend_entry> li
     return file_replace(path, text);
 }
 
+bool list_change_hid(const list_file& file, int uid, int old_hid, int new_hid) {
+    std::optional<friend_list> list = list_load(file, uid);
+    if (!list) return false;
+    bool changed = false;
+    for (friend_entry& each : *list) {
+        if (each.hid != old_hid) continue;
+        each.hid = new_hid;
+        changed = true;
+    }
+    return !changed || list_store(file, uid, *list);
+}
+
 // ---- The session's copy
 
 using user_ids = std::set<std::pair<int, int>>;
@@ -330,18 +342,7 @@ void user_friends_changed(int uid) {
 }
 
 bool user_friends_change_hid(int uid, int old_hid, int new_hid) {
-    const auto change_in = [&](const list_file& file) {
-        std::optional<friend_list> list = list_load(file, uid);
-        if (!list) return false;
-        bool changed = false;
-        for (friend_entry& each : *list) {
-            if (each.hid != old_hid) continue;
-            each.hid = new_hid;
-            changed = true;
-        }
-        return !changed || list_store(file, uid, *list);
-    };
-    return change_in(friends_file) && change_in(ignore_file);
+    return list_change_hid(friends_file, uid, old_hid, new_hid) && list_change_hid(ignore_file, uid, old_hid, new_hid);
 }
 
 int friend_state_get(int uid, int friend_hid, int friend_uid, std::string_view address) {
@@ -415,9 +416,5 @@ bool user_ugroup_del(int uid, int hid, int ugid) {
 }
 
 bool user_ugroups_change_hid(int uid, int old_hid, int new_hid) {
-    std::optional<friend_list> list = list_load(ugroups_file, uid);
-    if (!list || list->empty()) return list.has_value();
-    for (friend_entry& entry : *list)
-        if (entry.hid == old_hid) entry.hid = new_hid;
-    return user_ugroups_save(uid, *list);
+    return list_change_hid(ugroups_file, uid, old_hid, new_hid);
 }
