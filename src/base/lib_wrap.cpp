@@ -9,6 +9,7 @@ namespace {
 constexpr std::string_view line_ends = "\r\n";
 constexpr std::string_view mail_quote_chars = "> \t";
 constexpr int mail_width = 80, mail_slack = 10, mail_keep_width = 90;
+constexpr size_t max_line_bytes = 900;  // mail servers refuse lines of more than 998
 
 using line_list = std::vector<std::string>;
 
@@ -69,6 +70,20 @@ std::string lib_wrap_message(std::string_view text) {
 
 std::string lib_quote_message(std::string_view prefix, std::string_view text) {
     return lib_split_to_lines3(text, mail_width, mail_quote_chars, mail_slack, mail_keep_width, prefix);
+}
+
+std::string lib_break_long_lines(std::string_view text) {
+    std::string result;
+    while (const text_piece line = next_piece(text, line_ends, true)) {
+        if (line->size() <= max_line_bytes) {
+            result += *line;
+            continue;
+        }
+        const std::string_view start = line->substr(0, mail_slack),
+                               marks = start.substr(0, start.find_first_not_of(mail_quote_chars));
+        result += lib_split_to_lines3(line->substr(marks.size()), mail_width, "", 0, -1, marks);
+    }
+    return result;
 }
 
 line_list lib_split_to_lines2(std::string_view text, int width, std::string_view quote_chars, int slack, int keep_width,

@@ -13,7 +13,10 @@
 std::string lib_wrap_message(std::string_view text);
 std::string lib_quote_message(std::string_view prefix, std::string_view text);
 
-// The rule behind those two; every character of the text is kept, and each line has its line end.
+// Only the lines that are too long for mail are broken, after blanks, and each piece keeps the quote marks.
+std::string lib_break_long_lines(std::string_view text);
+
+// The rule behind them; every character of the text is kept, and each line has its line end.
 // A line is left alone when it is at most width + slack long after up to `slack` leading quote_chars. With a
 // keep_width above 0, a text without a line longer than that is left alone. A word is never broken.
 std::vector<std::string> lib_split_to_lines2(std::string_view text, int width, std::string_view quote_chars, int slack,

@@ -10,6 +10,7 @@
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
+#include "base/lib_wrap.h"
 #include "base/outside.h"
 #include "base/safe.h"
 #include "core/identity.h"
@@ -168,7 +169,9 @@ int64_t include_limit(const gdat& group) {
 
 std::string article_mail(const gdat& group, const idx_item& item, std::string_view text, const std::string& note,
                          int64_t files_limit) {
-    const std::string body = article_body(group, item, text, note, road::mail) + smtp_send_footer();
+    // Telephones write a paragraph as one line.
+    const std::string body =
+        lib_break_long_lines(article_body(group, item, text, note, road::mail)) + smtp_send_footer();
     const std::string head = member_get_email_headers(group, item.from_hid, item.from_uid, item.subject, item.from) +
                              thread_headers(group.gid, item);
     return nntp_add_mime_attachment(group.gid, item, head + "\n" + body, {.limit = files_limit, .for_sending = true});

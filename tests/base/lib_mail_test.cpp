@@ -118,3 +118,12 @@ TEST(Wrap, MailIsBrokenOnlyWhereALineIsTooLongAndLosesNothing) {
     EXPECT_EQ(lib_quote_message(">", "hello\r\nworld"), ">hello\r\n>world");
     EXPECT_EQ(lib_quote_message(">", repeated(word, 10)), ">" + eighty + ">" + word + word);
 }
+
+TEST(Wrap, OnlyLinesThatMailDoesNotCarryAreBroken) {
+    const std::string legal(900, 'x'), word = "seventeen letters ", link = "http://x/" + std::string(300, 'a') + " ";
+    std::string words, lines;
+    for (int n = 0; n < 60; n++) words += word;
+    for (int n = 0; n < 15; n++) lines += "> " + word + word + word + word + (n < 14 ? "\r\n" : "");
+    EXPECT_EQ(lib_break_long_lines(legal + "\n\n> " + words + "\nend"), legal + "\n\n" + lines + "\nend");
+    EXPECT_EQ(lib_break_long_lines(link + link + link), link + "\r\n" + link + "\r\n" + link);
+}

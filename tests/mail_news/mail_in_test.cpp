@@ -330,6 +330,19 @@ TEST(MailIn, AModeratorMayAnswerInEveryFormThatMailersGiveHisWords) {
     }
 }
 
+TEST(MailIn, AParagraphOnOneLineReachesTheMembersInLinesThatMailCarries) {
+    mail_site site;
+    write_members(site.server.dir(), 1, {{.hid = 0, .uid = -1, .email = "m@x", .sendmail = true}});
+    ASSERT_TRUE(site.start());
+    std::string paragraph;
+    for (int n = 0; n < 200; n++) paragraph += "word" + std::to_string(n) + " ";
+    ASSERT_EQ(site.smtp().mail("s@x", {"1_1"}, letter("Content-Transfer-Encoding: base64\n", encode_base64(paragraph))),
+              delivered);
+    const std::string text = site.relay.wait_for("m@x").text;
+    EXPECT_HAS(str_replace(text, "\r\n", ""), paragraph);
+    for (const std::string& line : line_split(text)) EXPECT_LE(line.size(), 100u);
+}
+
 TEST(MailIn, FilesForMoreMembersThanTheDiskHasRoomForBecomeLinks) {
     mail_site site("min_free_disk_space 1 MB\nmax_file_size 2 MB\nsmtp_include_attachments 5 MB\n", 60'000);
     if (!site.server.disk().mounted()) GTEST_SKIP() << "This machine allows no mounts";
