@@ -13,6 +13,7 @@
 #include "base/safe.h"
 #include "base/safe_file.h"
 #include "core/chan_listen.h"
+#include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tcplib.h"
@@ -189,6 +190,9 @@ refusal why_unusable(const ini_changes& changes) {
         const std::string value(values.empty() ? "" : str_trim(values[0]));
         if (value.empty() && std::ranges::count(required, which) > 0)
             return lang_stringf("The setting %s can't be empty: the server would not start again", name);
+        if (which == setting::domain && !is_host_alone(value) && value != ini_get(which))
+            return lang_stringf("The setting %s can't be \"%s\": write the name alone, such as chat.example.org", name,
+                                value.c_str());
         if (!keeps_server_reachable(which, value) && value != ini_get(which))
             return lang_stringf("The setting %s can't be \"%s\": after a restart nobody could reach the server", name,
                                 value.c_str());

@@ -230,6 +230,11 @@ bool install_unix_start_now(const std::string& dest) {
 
 bool install_startup_add(const std::string& dest) {
     const std::string start = script_line(dest, "start");
+    if (geteuid() != 0) {
+        pmsg("To start %s with the machine, add this line to your crontab (crontab -e)\n  @reboot %s\n",
+             kalto_program_name().c_str(), start.c_str());
+        return false;
+    }
     if (init_entry_add(dest) || rc_local_add(start)) return true;
     pmsg("You must manually add the following line to start %s automatically\n  %s\n", kalto_program_name().c_str(),
          start.c_str());
@@ -237,5 +242,9 @@ bool install_startup_add(const std::string& dest) {
 }
 
 bool install_startup_remove(const std::string& dest) {
+    if (geteuid() != 0) {
+        pmsg("If your crontab starts %s, remove that line (crontab -e)\n", kalto_program_name().c_str());
+        return false;
+    }
     return init_entry_remove(dest) || rc_local_remove(script_line(dest, "start"));
 }

@@ -162,6 +162,10 @@ bool kalto_accepts_email_instant_messages() {
     return ini_true(setting::smtp_accepts_instant_messages) && kalto_accepts_email();
 }
 
+bool is_host_alone(std::string_view text) {
+    return text.find_first_of(" \t/:@\"'") == text.npos;
+}
+
 const std::string& lib_host_name() {
     return ini_get(setting::domain);
 }

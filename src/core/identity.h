@@ -9,8 +9,9 @@
 
 const std::string& kalto_path();  // the installation and data directory; "." when none is set
 const std::string& kalto_domain();
-const std::string& lib_host_name();  // the same
-int kalto_port();                    // the ports that others are told, which behind a proxy are not those we listen on
+const std::string& lib_host_name();         // the same
+bool is_host_alone(std::string_view text);  // no http:// before it and no port behind, which would spoil our links
+int kalto_port();  // the ports that others are told, which behind a proxy are not those we listen on
 int kalto_ssl_port();
 std::string kalto_ref();  // "http://example.org:8132"
 

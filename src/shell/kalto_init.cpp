@@ -84,7 +84,10 @@ constexpr test_switch test_switches[] = {
 bool installation_is_usable() {
     const std::string user_fields = file_root("user_fields.dat");
     if (!ini_def(setting::path))
-        emsg("Cannot continue as path not defined in %s\n", ini_file().c_str());
+        emsg(
+            "Cannot continue as path not defined in %s. If the file is damaged, copy parlevosvr.ini.backup, which is in "
+            "the installation, over it\n",
+            ini_file().c_str());
     else if (!ini_def(setting::domain))
         emsg("Cannot continue as domain not defined in %s\n", ini_file().c_str());
     else if (!lib_exists(user_fields))
@@ -120,6 +123,10 @@ void log_banner() {
 }
 
 void warn_of_unwise_settings() {
+    if (!is_host_alone(kalto_domain()))
+        emsg("domain is \"%s\" in the settings, so no link to this server works. Write the name alone, such as "
+             "chat.example.org\n",
+             kalto_domain().c_str());
     if (ini_true(setting::testing)) wmsg("testing is true - this should never be enabled on real servers\n");
     if (ini_true(setting::debug)) {
         wmsg("Debugging is ON. Performance will be SERIOUSLY IMPAIRED!!!\n");

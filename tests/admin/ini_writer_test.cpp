@@ -109,6 +109,7 @@ TEST_F(IniWriter, NoSaveLeavesAFileWithWhichNoServerCanBeReached) {
     const std::pair<setting, const char*> unusable[] = {{setting::path, " "},
                                                         {setting::path, "/nowhere"},
                                                         {setting::domain, " "},
+                                                        {setting::domain, "http://a.example/"},
                                                         {setting::hid, ""},
                                                         {setting::bind_address, "192.0.2.1"}};
     for (const auto& [which, value] : unusable) {
