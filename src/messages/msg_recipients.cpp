@@ -83,7 +83,10 @@ umsg_recipient recipient_named(std::string_view name) {
         if (const friend_entry* one = only_one_named(friends, name))
             return one->uid == outside_uid ? umsg_recipient{0, host_id(), outside_uid, one->address}
                                            : umsg_recipient{0, one->hid, one->uid, one->display};
-        const friend_list groups = user_ugroups_read(uid);
+        friend_list groups = user_ugroups_read(uid);
+        std::erase_if(groups, [](const friend_entry& each) {  // he only receives from those
+            return !(each.flags & (umember_flag::can_see | umember_flag::can_find));
+        });
         if (const friend_entry* one = only_one_named(groups, name))
             return {ini_get_int(setting::default_ugroup_filter_index) + 1, one->hid, one->uid, one->display};
         if (const auto one = may_be_address(name) ? std::nullopt : user_displayed_as(name))
