@@ -144,7 +144,7 @@ received_mail mail_decode(std::string_view raw) {
     }
     std::erase(mail.text.body, '\0');
     mail.text.body = mime_guess_utf8(mail.text.body);
-    if (split.is_html) show_words_of_page(mail);
+    if (split.is_html && !str_trim(mail.text.body).empty()) show_words_of_page(mail);
     for (mail_attachment& file : mail.attachments) {
         file.name = mime_guess_utf8(file.name);
         file.type = mime_guess_utf8(file.type);
