@@ -110,6 +110,7 @@ std::string link_of(std::string_view tag) {
 class page_reader {
 public:
     std::string read(std::string_view page) && {
+        most_ = 2 * page.size() + 1000;
         while (!page.empty()) {
             const size_t at = std::min(page.find('<'), page.size());
             write(decoded(page.substr(0, at)));
@@ -173,7 +174,7 @@ private:
     }
 
     void write(std::string_view text) {
-        while (!text.empty()) {
+        while (!text.empty() && text_.size() < most_) {
             const std::string_view word = str_until(text, white_space);
             if (!word.empty()) {
                 begin_word();
@@ -202,6 +203,7 @@ private:
 
     static constexpr int most_line_ends = 3, most_quotes = 9;
 
+    size_t most_ = 0;  // bytes: the marks before each line of a quotation could grow to many times the page
     std::string text_, link_;
     size_t link_at_ = 0;
     int line_ends_ = 0, depth_ = 0, last_depth_ = 0;

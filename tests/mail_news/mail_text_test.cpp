@@ -100,6 +100,14 @@ TEST(MailText, OfAMailInHtmlOnlyTheWordsAreRead) {
     }
 }
 
+TEST(MailText, TheWordsOfAPageDoNotOutgrowIt) {
+    std::string page = "Content-Type: text/html\n\n";
+    for (int i = 0; i < 9; i++) page += "<blockquote>";
+    page += "<pre>";
+    for (int i = 0; i < 10'000; i++) page += "a\n";
+    EXPECT_LT(mail_decode(page).text.body.size(), 4 * page.size());
+}
+
 TEST(MailText, AFileInThePlaceOfTheTextStaysAFile) {
     const std::string file = "Content-Type: image/png; name=a.png\nContent-Transfer-Encoding: base64\n\niQAK\n";
     for (const std::string& raw : {file, "Content-Type: multipart/mixed; boundary=b\n\n--b\n" + file + "--b--\n"}) {
