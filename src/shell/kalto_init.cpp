@@ -190,10 +190,11 @@ void load_vars() {
 // Without this, whoever signs up next would be the first user, and so the administrator.
 bool users_are_there() {
     const std::string users = file_root("users.dat");
-    if (vars.last_uid == 0 || lib_exists(users)) return true;
-    emsg("Cannot continue as %s is missing, though there were users. Restore it from a backup. "
+    const bool is_missing = vars.last_uid > 0 && !lib_exists(users);
+    if (!is_missing && !users_file_is_damaged()) return true;
+    emsg("Cannot continue as %s is %s. Restore it from a backup. "
          "If you want to start without users, create it as an empty file\n",
-         users.c_str());
+         users.c_str(), is_missing ? "missing, though there were users" : "damaged");
     return false;
 }
 

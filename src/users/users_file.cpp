@@ -214,6 +214,12 @@ bool users_file_discard(std::string_view line) {
     return file_append(path, std::string(line) + '\n', owner_only);
 }
 
+bool users_file_is_damaged() {
+    line_reader lines(users_path());
+    const std::optional<std::string_view> line = lines.next();
+    return line && !is_void(*line) && !lib_is_number(str_trim(*line)) && !users_file_record(*line);
+}
+
 bool uinfo_hash_load() {
     pmsg("Loading and hashing users...\n");
     users_file_close();

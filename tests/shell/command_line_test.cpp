@@ -76,6 +76,9 @@ TEST(CommandLine, StartUpRefusesAnUnusableInstallation) {
     refused({"-set", "hid", "0"}, "HID must be at least 1");
     server.write("work/vars.dat", std::string("\0\0\0\x64\0\0\0\x05", 8) + std::string(1996, '\0'));  // 5 users
     refused({}, server.path("users.dat") + " is missing, though there were users");
+    server.write("users.dat", std::string(400, '\0'));
+    refused({}, server.path("users.dat") + " is damaged");
+    std::remove(server.path("users.dat").c_str());
     server.write("users.dat/x", "");  // no file, so it cannot be read
     refused({}, server.path("users.dat") + " cannot be used");
     EXPECT_TRUE(server.processes().empty());
