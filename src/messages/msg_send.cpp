@@ -1,6 +1,7 @@
 #include "messages/msg_send.h"
 
 #include <algorithm>
+#include <deque>
 #include <memory>
 #include <set>
 #include <utility>
@@ -70,7 +71,7 @@ struct send_run {
     recipient_list recipients;
     send_done done;
     std::string language = lang_current();
-    std::vector<send_target> targets = {};
+    std::deque<send_target> targets = {};  // up to 10,000, which growing must not move
     size_t next_target = 0;
     int chan_id = 0;             // of the request that is parked for the answers of other servers, while it is
     bool is_background = false;  // it waits for those answers without a request
