@@ -2,6 +2,8 @@
 #include "web/extract.h"
 
 #include <algorithm>
+#include <array>
+#include <cstdint>
 
 #include "base/emsg.h"
 #include "base/lib_file.h"
@@ -136,10 +138,18 @@ std::vector<entity> find_parts(const entity& mail, size_t max) {
     return parts;
 }
 
+// Of base64. A table, since a mail may have millions.
+constexpr auto digits_of_base64 = [] {
+    std::array<bool, 256> is_digit{};
+    for (int c = 0; c < 128; c++) is_digit[c] = ascii_isalnum(char(c)) || c == '+' || c == '/' || c == '=';
+    return is_digit;
+}();
+
 // A line that is not base64 adds nothing. A group of four digits may run on into the next line.
 std::string decode_base64_lines(std::string_view text) {
-    const auto is_digit = [](char c) { return ascii_isalnum(c) || c == '+' || c == '/' || c == '='; };
+    const auto is_digit = [](char c) { return digits_of_base64[uint8_t(c)]; };
     std::string bytes, digits;
+    bytes.reserve(text.size() / 4 * 3);
     while (const auto line = line_next(text)) {
         if (!std::ranges::all_of(str_trim(*line), is_digit)) continue;
         digits += str_trim(*line);
