@@ -15,6 +15,7 @@
 #include "users/user_prefs.h"
 #include "users/user_table.h"
 #include "web/lang.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -111,9 +112,16 @@ void loggedin_tell_one_who_has_friend(int uid, int friend_hid, int friend_uid, s
 
 void loggedin_tell_friend_deleted(int hid, int uid) {
     if (!ini_true(setting::remove_deleted_friends)) return;
-    for (const int watcher : local_online_get_interested(hid, uid))
-        if (user_friends_del(watcher, hid, uid))
-            user_xmsg_add(host_id(), watcher, "del_friend", str_format("%d:%d", hid, uid));
+    turns_begin([hid, uid, watchers = local_online_get_interested(hid, uid)](const turn& time) mutable {
+        while (!watchers.empty()) {
+            const int watcher = watchers.back();
+            watchers.pop_back();
+            if (user_find_online(watcher) && user_friends_del(watcher, hid, uid))
+                user_xmsg_add(host_id(), watcher, "del_friend", str_format("%d:%d", hid, uid));
+            if (time.is_over()) break;
+        }
+        return !watchers.empty();
+    });
 }
 
 // ---- Updates for the desktop client

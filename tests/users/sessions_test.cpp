@@ -101,6 +101,13 @@ TEST_F(Sessions, ANewAccountStartsWithFriends) {
     EXPECT_EQ(friends_of(ann), "Ann Cy Dan Bob ");
 }
 
+TEST_F(Sessions, ADeletedUserLeavesTheFriendsListsOfThoseWhoAreLoggedIn) {
+    const Uinf &ann = account("ann"), &bob = account("bob"), &cy = account("cy");
+    log_in(bob);
+    ASSERT_TRUE(user_del(1, ann.uid));
+    EXPECT_EQ(friends_of(bob) + friends_of(cy), "Bob Cy Ann ");
+}
+
 TEST_F(Sessions, ASilentSessionEndsAndItsTokenBringsItBackForADay) {
     const int uid = account("ann").uid;
     loggedin_entry* session =
