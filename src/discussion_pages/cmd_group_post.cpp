@@ -280,8 +280,9 @@ void delete_posted_draft() {
 }
 
 void confirm(const posting& post, const item_outcome& stored) {
-    const char* text = stored.waiting ? lang_get("Your article will appear when a moderator has accepted it")
-                                      : lang_get("Article Successfully Posted");
+    const char* text = stored.waiting       ? lang_get("Your article will appear when a moderator has accepted it")
+                       : post.edit_item > 0 ? lang_get("Changes Saved")
+                                            : lang_get("Article Successfully Posted");
     if (cmd_go_back(text, article_back_ref(post.gid, stored.number))) return;
     if (cur.user.local || (cur.chan->head && cur.chan->head->is_msie))
         tpl_set("close_stuff", cmd_article_refresh_ref());

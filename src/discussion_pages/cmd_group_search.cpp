@@ -184,6 +184,10 @@ void cmd_web_forums_list(chan&, bool as_admin) {
     show_search(audience::visitor, pages_on, "list_forums.htm");
 }
 
+std::string cmd_group_search_ref() {
+    return cmd_ref("r_search_group", "&from=%d%s", form_find_int("from"), set_form_vars().c_str());
+}
+
 void cmd_tpl_set_group_categories() {
     for (int place = 0; place < group_category_count; place++)
         tpl_set("category" + std::to_string(place + 1), group_category_text(category_key(place)));

@@ -17,6 +17,7 @@
 #include "core/identity.h"
 #include "core/ini.h"
 #include "discussion_pages/cmd_group_lib.h"
+#include "discussion_pages/cmd_group_search.h"
 #include "discussions/group_find.h"
 #include "discussions/group_index.h"
 #include "discussions/group_texts.h"
@@ -241,6 +242,15 @@ std::vector<sub_rec> rows_to_save() {
     return wanted;
 }
 
+// The group's own page, or its row in the search: who looks round may want another one too.
+std::string page_of_the_button() {
+    const std::vector<int> rows = form_row_numbers();
+    const int row = rows.empty() ? 0 : rows.front();
+    const int hid = str_to_int(form_findi("c_hid", row)), gid = str_to_int(form_findi("c_gid", row));
+    if (form_find("back") != "search") return cmd_group_ref(hid, gid);
+    return str_format("%s#group-%d-%d", cmd_group_search_ref().c_str(), hid, gid);
+}
+
 template <bool has_choices>
 void save_rows(chan& c) {
     if (!own_account()) return;
@@ -251,8 +261,7 @@ void save_rows(chan& c) {
         [&c, saving] {
             if (!saving->all_saved) return outcome_answer(outcome_not_saved());
             if (cur.is_zelvik_client) return cmd_ok_lang(true, "OK");
-            const int hid = str_to_int(form_findi("c_hid", 0)), gid = str_to_int(form_findi("c_gid", 0));
-            if (cmd_go_back("", cmd_group_ref(hid, gid))) return;  // from the group's own page
+            if (cmd_go_back("", page_of_the_button())) return;
             tpl_set("notice", lang_get("Your subscriptions have been saved"));
             cmd_show_subscribed_groups(c);
         });

@@ -27,7 +27,7 @@ class GroupPages(BrowserTest):
         person.fill({"words": name})
         person.follow("Search")
         person.follow("Subscribe")
-        person.see("Your subscriptions have been saved")
+        person.see("Subscribed")
 
     def post(self, person, subject, text, **more):
         person.follow("New article")
@@ -58,6 +58,8 @@ class ThreePeople(GroupPages):
         cid.follow("Find groups")
         cid.shot("find")
         cid.follow("Subscribe")
+        cid.see("Subscribed")
+        cid.go("Groups")
 
         # The count rises for one who only looks on.
         bob.follow("Workshop")
