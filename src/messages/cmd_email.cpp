@@ -1,4 +1,5 @@
 // A plain e-mail from a user to any address, apart from his messages.
+#include "account/outcome.h"
 #include "base/emsg.h"
 #include "base/lib_mail.h"
 #include "base/lib_text.h"
@@ -25,6 +26,7 @@ std::string own_address() {
 }
 
 bool may_mail_or_answer() {
+    if (!people_check()) return false;
     if (kalto_users_can_send_email()) return true;
     cmd_ok_lang(false, "Can't send to email addresses on this system.");
     return false;

@@ -127,7 +127,7 @@ TEST_F(Account, OthersSeeOnlyWhatHeShowsThem) {
     EXPECT_TRUE(answers(bob.send("user_list", {{"hid", "9"}, {"uid", "3"}}), "-"));
 }
 
-TEST_F(Account, AGuestWhoOnlyCameForSupportLearnsOfNobody) {
+TEST_F(Account, AGuestWhoOnlyCameForSupportLearnsOfNobodyAndMailsNobody) {
     test_user guest(server, "guest");
     reload_with("guest_logins 1");
     ASSERT_TRUE(guest.login({{"pass", ""}}));
@@ -135,7 +135,7 @@ TEST_F(Account, AGuestWhoOnlyCameForSupportLearnsOfNobody) {
 
     reload_with("guest_logins_for_online_support_only true");
     for (const char* command : {"r_search_user", "r_search_user_down", "user_list", "u_friends_add", "u_ignore_add",
-                                "cmd_add_all_friends", "cmd_search_friends", "get_certificate"})
+                                "cmd_add_all_friends", "cmd_search_friends", "get_certificate", "r_send_email"})
         EXPECT_TRUE(answers(guest.send(command, {{"search_text", ""}, {"uid", "3"}, {"user", "carl"}}), "-Guests"))
             << command;
 }
