@@ -26,6 +26,7 @@
 #include "users/user_prefs.h"
 #include "users/user_table.h"
 #include "web/request.h"
+#include "web/turns.h"
 
 loggedin_entry::loggedin_entry() = default;
 loggedin_entry::~loggedin_entry() = default;
@@ -100,8 +101,9 @@ void forget_ways_back(int uid) {
     remembered_login_forget_all(uid);
 }
 
-bool has_expired(const loggedin_entry& entry, time_t oldest) {
-    return entry.last_contact < oldest && !(entry.listen_chan && entry.listen_chan->is_open());
+bool has_expired(const loggedin_entry& entry) {
+    return entry.last_contact < time_now() - ini_get_time(setting::online_expire) &&
+           !(entry.listen_chan && entry.listen_chan->is_open());
 }
 
 const before_main connections{[] {
@@ -291,20 +293,25 @@ void user_logout2(int hid, int uid) {
     forget_ways_back(uid);
 }
 
+// When a network fails, many fall silent at the same moment.
 void loggedin_expire() {
-    const time_t now = time_now(), oldest = now - ini_get_time(setting::online_expire);
     std::vector<int> silent;
     for (const auto& [uid, entry] : sessions)
-        if (has_expired(*entry, oldest)) silent.push_back(uid);
-    for (const int uid : silent) {
-        loggedin_entry* entry = user_find_online(uid);
-        if (!entry) continue;
-        gmsg({log_id::users, log_id::actions}, "Auto-logout user %s. Last contacted %s ago", entry->user.c_str(),
-             lib_time_approx(now - entry->last_contact).c_str());
-        entry->listen_port = listen_expired;
-        loggedin_write(*entry);
-        user_logout(entry);
-    }
+        if (has_expired(*entry)) silent.push_back(uid);
+    turns_begin([silent](const turn& time) mutable {
+        while (!silent.empty()) {
+            loggedin_entry* entry = user_find_online(silent.back());
+            silent.pop_back();
+            if (!entry || !has_expired(*entry)) continue;  // he has come back meanwhile
+            gmsg({log_id::users, log_id::actions}, "Auto-logout user %s. Last contacted %s ago", entry->user.c_str(),
+                 lib_time_approx(time_now() - entry->last_contact).c_str());
+            entry->listen_port = listen_expired;
+            loggedin_write(*entry);
+            user_logout(entry);
+            if (time.is_over()) break;
+        }
+        return !silent.empty();
+    });
 }
 
 void user_exit() {
