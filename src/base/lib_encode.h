@@ -27,7 +27,7 @@ std::vector<std::string> lib_fields_decode(std::string_view record, char separat
 std::string bar_encode(std::string_view text);
 std::string bar_decode(std::string_view text);
 
-// URLs, scripts, mail
+// ---- URLs, scripts, mail
 
 bool lib_should_ref_encode(char c);                 // all but letters and digits
 std::string lib_encode(std::string_view text);      // a form value: "+" for a blank, else %XX
@@ -56,13 +56,13 @@ size_t lib_get_mail_link(std::string_view text);  // "mailto:" and an "@"
 // "script tag not allowed" in place of a text that holds "<script". It does not make a text safe; encoding does.
 std::string lib_script_fix(std::string_view text);
 
-// Shortening to at most n bytes, never inside a character.
+// ---- Shortening to at most n bytes, never inside a character.
 
 std::string lib_truncate(std::string_view text, size_t n);
 std::string lib_to_len(std::string_view text, size_t n);       // ending in "..."; an n up to 3 cuts nothing
 std::string lib_make_length(std::string_view text, size_t n);  // the same, but an n of 3 gives "..."
 
-// Smileys
+// ---- Smileys
 
 struct replacement {
     std::string from, to;

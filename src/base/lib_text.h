@@ -12,7 +12,7 @@
 #include <unordered_map>
 #include <vector>
 
-// Characters
+// ---- Characters
 
 constexpr bool ascii_isdigit(char c) {
     return c >= '0' && c <= '9';
@@ -56,7 +56,7 @@ constexpr bool lib_str_begins_with_n(std::string_view a, std::string_view b, siz
     return a.substr(0, n) == b.substr(0, n);
 }
 
-// Comparing and searching without case
+// ---- Comparing and searching without case
 
 bool equal_nocase(std::string_view a, std::string_view b);
 bool lib_stri_begins_with(std::string_view text, std::string_view prefix);
@@ -73,7 +73,7 @@ std::optional<size_t> strstrnc(std::string_view text, std::string_view part);
 // decides; none, or an empty list, is no. A blank after a comma belongs to the pattern.
 bool lib_match(std::string_view list, std::string_view text);
 
-// Changing
+// ---- Changing
 
 std::string str_lower(std::string_view text);
 std::string str_upper(std::string_view text);
@@ -82,7 +82,7 @@ std::string str_without(std::string_view text, std::string_view chars);         
 std::string lib_remove_quotes(std::string_view text);                                        // the double ones
 bool lib_replace_end_with(std::string& text, std::string_view suffix);  // keeps the length; false when too short
 
-// Cutting
+// ---- Cutting
 
 std::string_view str_trim(std::string_view text, std::string_view chars = white_space);
 std::string_view str_trim_left(std::string_view text, std::string_view chars = white_space);
@@ -102,7 +102,7 @@ std::string_view utf8_cut(std::string_view text, size_t n);
 std::string stringwidth(std::string_view text, size_t n);  // the same as a copy
 size_t utf8_length(std::string_view text);                 // in characters
 
-// Numbers
+// ---- Numbers
 
 // As atoi: white space, a sign, digits; 0 without digits. A number too large gives the largest of the type.
 int str_to_int(std::string_view text);
@@ -122,7 +122,7 @@ struct numbered_reply {
 };
 numbered_reply ok_split(std::string_view line);  // "12 text"; {0, "Could not parse result"} when a half is missing
 
-// Splitting a whole text
+// ---- Splitting a whole text
 
 // Every field, empty ones too: "a||b|" has four. The empty text has none.
 std::vector<std::string> str_fields(std::string_view text, char separator);
@@ -149,7 +149,7 @@ text_piece line_split_old(std::string_view& rest);                           // 
 text_piece get_line(std::string_view& rest);                                 // to a LF, CR, CR LF, CR CR or CR CR LF
 text_piece get_line_lf(std::string_view& rest);  // to a LF, keeping a CR; an unfinished line stays in `rest`
 
-// Hashing
+// ---- Hashing
 
 // Bucket numbers from 0 to n - 1. Stored tables depend on the formulas.
 int str_hash(std::string_view text, int n);

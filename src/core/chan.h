@@ -211,7 +211,7 @@ struct chan_callbacks {
 };
 inline constinit chan_callbacks chan_upper;
 
-// The records
+// ---- The records
 
 chan* chan_new(chan_class limit);       // null, with a warning, when the limit is reached
 void chan_add(chan& c);                 // from now on it is served, and found
@@ -233,7 +233,7 @@ bool chan_log_data(const chan& c);           // whether its traffic goes to the 
 const std::string& chan_remote_ip(chan& c);  // dotted, or "unknown"
 std::string chan_my_ip(int fd);              // the local address, for a page
 
-// Output
+// ---- Output
 
 // Queues bytes, which go out when the running callback has returned. False, with an error, and nothing queued, when
 // more than max_tcp_data_size is waiting already.
@@ -257,7 +257,7 @@ void chan_set_cur_chan(chan* c);
 bool chan_cur_print(std::string_view text);
 [[gnu::format(printf, 1, 2)]] bool chan_cur_printf(const char* format, ...);
 
-// Input
+// ---- Input
 
 // Adds what has arrived, perhaps nothing, to c.input; behind a backlog that is nothing. False when the channel closed
 // instead: the peer has gone, or has sent more than chan_max_in_bytes().
@@ -296,13 +296,13 @@ void chan_do_callbacks(chan& c);       // those of a close that had to wait
 void chan_free_ssl(chan& c);
 void chan_connect_failed(chan& c);  // closes hard, sets connect_failed and runs the callbacks
 
-// The main loop's calls
+// ---- The main loop's calls
 
 void chan_sweep();           // frees the closed channels that are marked free_when_closed
 bool chan_run(int wait_ms);  // one pass; true when a socket was ready
 void chan_idle();            // once a second: listeners, time-outs, deadlines, freeing
 
-// Status
+// ---- Status
 
 using chan_printer = std::function<void(const std::string& line)>;  // gets each line with its line end
 void chan_inc_tot_accepted();

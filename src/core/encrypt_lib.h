@@ -25,7 +25,7 @@ struct cert_info {
     std::string common_name, organisation, unit, state, locality, country, email;
 };
 
-// Keys
+// ---- Keys
 
 bool encrypt_lib_seed();  // whether the random pool is, or could be, seeded
 [[nodiscard]] bool encrypt_lib_create_private_key(const std::string& key_file, int bits, const std::string& pass);
@@ -53,7 +53,7 @@ certificate_ptr encrypt_lib_read_certificate(const std::string& file);
 std::optional<std::string> encrypt_lib_cert_to_bf(const certificate_ptr& certificate);
 certificate_ptr encrypt_lib_bf_to_cert(std::string_view pem);
 
-// PKCS#7
+// ---- PKCS#7
 
 std::optional<std::string> encrypt_lib_encrypt(std::span<const certificate_ptr> recipients, std::string_view bytes);
 std::optional<std::string> encrypt_lib_decrypt(std::string_view pem, const certificate_ptr& certificate,
@@ -69,7 +69,7 @@ int encrypt_cert_checksum(std::string_view text);
 // Encrypts, decrypts, signs and verifies a text, reports on the standard output and ends the process.
 [[noreturn]] void encrypt_lib_test2(const std::string& key_file, const std::string& certificate_file);
 
-// The store. Names with ".." are refused.
+// ---- The store. Names with ".." are refused.
 
 struct stored_certificate {
     bool known = false;  // known without a certificate: the name has none

@@ -16,7 +16,7 @@ struct host_and_port {
 };
 host_and_port tcp_split_host(std::string_view text, int default_port);  // "host" or "host:port"
 
-// Opening
+// ---- Opening
 
 // Begins to connect; the socket turns writable when that has ended. Blocks only to look a name up.
 int tcp_openx(std::string_view host, int port, const std::string& bind_address);
@@ -31,7 +31,7 @@ int tcp_read(int fd, std::span<char> buffer);
 // At most 5,000,000 bytes. "closing" promises that the shutdown follows, so that both travel in one packet.
 int tcp_write(int fd, std::string_view bytes, bool closing = false);
 
-// Closing
+// ---- Closing
 
 bool socket_close(int fd);
 void socket_hard_close(int fd);
@@ -41,7 +41,7 @@ bool socket_try_close(int fd);   // closes when the peer has finished; false: tr
 bool socket_shutdown(int fd);    // ends our direction, then socket_try_close
 void socket_soft_close_test(int fd);
 
-// Waiting for one socket: for tools, never in the main loop.
+// ---- Waiting for one socket: for tools, never in the main loop.
 
 bool tcp_waitfor(int fd, int wait_ms);                                  // true when it is readable
 std::vector<bool> tcp_waitlist(std::span<const int> fds, int wait_ms);  // which of them are
@@ -51,7 +51,7 @@ std::optional<std::string> tcp_readln(int fd);  // without the line end; nothing
 int socket_read_timed(int fd, std::span<char> buffer, int wait_ms);
 int socket_read_block_timed(int fd, std::span<char> buffer, int wait_ms);
 
-// Options
+// ---- Options
 
 struct tcp_linger {
     bool on;
@@ -67,7 +67,7 @@ void tcp_setrcvbf(int fd, int bytes);
 void tcp_setsndbf(int fd, int bytes);
 void tcp_acknowledge_now(int fd);  // what has come so far, instead of waiting for something to send with it
 
-// Addresses
+// ---- Addresses
 
 constexpr const char* unknown_address = "unknown";
 
@@ -88,7 +88,7 @@ std::string lib_ip(int socket);
 bool lib_ip_from_match(int socket, std::string_view patterns);
 bool lib_ip_from_match2(int socket, std::string_view exact, std::string_view patterns);  // or it is that address
 
-// The error of the last call here that failed
+// ---- The error of the last call here that failed
 
 const char* tcperror();
 bool tcp_errbusy();           // it only could not go on yet

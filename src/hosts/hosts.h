@@ -20,7 +20,7 @@ struct hosts {
     bool operator==(const hosts&) const = default;
 };
 
-// The table
+// ---- The table
 
 bool hosts_load();  // false, and the table stays, when hosts.dat is missing or holds no entry
 bool hosts_save();
@@ -38,7 +38,7 @@ int host_find_name(std::string_view name);  // by name, or by its id in digits; 
 std::string hosts_to_line(const hosts& entry);
 std::optional<hosts> hosts_from_line(std::string_view line);
 
-// Facts about one server. Each is "" for an id that is not in the table.
+// ---- Facts about one server. Each is "" for an id that is not in the table.
 
 std::string hosts_getname(int hid);  // ours too: the domain
 std::string hosts_getip(int hid);
@@ -48,7 +48,7 @@ std::string hosts_get_match_ip(int hid);
 std::string hosts_domain(int hid);    // its address; ours too: the domain
 std::string hosts_get_data(int hid);  // "hid:name:port:path" for the desktop client; ours too
 
-// Links. One to another server may stand in a page as it is.
+// ---- Links. One to another server may stand in a page as it is.
 
 std::string hosts_get(int hid);       // "http://name:port/parlevo"; only the path for us; "" when it is unknown
 std::string hosts_get_full(int hid);  // the same, but a whole URL for us too

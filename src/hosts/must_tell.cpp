@@ -51,7 +51,7 @@ void add_entry(tell_queue& queue, tell_entry entry) {
     queue.entries.push_back(std::move(entry));
 }
 
-// The file
+// ---- The file
 
 std::string queue_file(int hid, const char* ending = "dat") {
     return file_work(str_format("host_tell_%d.%s", hid, ending));
@@ -143,7 +143,7 @@ tell_queue& queue_of(int hid) {
     return found != queues.end() ? found->second : queues[hid] = hosts_must_tell_init_host(hid);
 }
 
-// Sending
+// ---- Sending
 
 void host_must_tell_callback(const web_result& result);
 

@@ -36,7 +36,7 @@ std::string with_line_ends(std::string_view text, std::string_view line_end) {
     return lines;
 }
 
-// Headers
+// ---- Headers
 
 // A mail, or one of its MIME parts.
 struct entity {
@@ -87,7 +87,7 @@ std::string headers_without_mime(const entity& mail, std::string_view line_end) 
     return lines.append(line_end);
 }
 
-// MIME parts
+// ---- MIME parts
 
 using boundary_list = std::vector<std::string>;  // of all depths: any of them ends a part
 
@@ -192,7 +192,7 @@ mail_attachment part_detach(const entity& part, int number) {
     return attachment;
 }
 
-// Uuencoded blocks
+// ---- Uuencoded blocks
 
 // The file's name in a line such as "begin 644 name"; empty for any other line.
 std::string_view uu_begin_name(std::string_view line) {
@@ -267,7 +267,7 @@ split_mail split_plain_mail(std::string_view crlf_mail, size_t max_attachments) 
     return split;
 }
 
-// Files
+// ---- Files
 
 bool write_work_file(const std::string& path, std::string_view bytes) {
     mfile file = mem_fopen(path, "wbm");

@@ -95,7 +95,7 @@ language& lang_table_current() {
     return languages()[current.language];
 }
 
-// Phrases
+// ---- Phrases
 
 const char* lang_ogetf(const char* format) {
     return lang_getf(format);
@@ -132,7 +132,7 @@ int lang_nsprintf(char* buffer, int size, const char* format, ...) {
     return length;
 }
 
-// The current language
+// ---- The current language
 
 void lang_set_num(int language) {
     before_last_set = current;
@@ -213,7 +213,7 @@ std::optional<std::string> lang_match(std::string_view name) {
     return std::nullopt;
 }
 
-// Template sets
+// ---- Template sets
 
 bool lang_set_tpl_name(std::string_view name) {
     const auto found = tpl_set_named(name);

@@ -18,7 +18,7 @@
 constexpr int lang_max_languages = 15;
 constexpr int lang_max_tpl_sets = 10;  // in each language
 
-// Loading
+// ---- Loading
 
 void lang_init();                          // loads the languages of the setting "languages"; language 0 is current
 void lang_init_do(std::string_view list);  // the same for a comma-separated list of names
@@ -112,7 +112,7 @@ void lang_tpl_set(std::string_view name, std::string_view value);
 // Has `set_vars` give every language and set its variables while these are current; then 0 and 0 are.
 void lang_set_tpl_vars(void (*set_vars)(const tpl_setter& set));
 
-// The desktop client's files for the current language
+// ---- The desktop client's files for the current language
 
 int lang_current_client_version();  // grows whenever the client's phrases change; 0: there is no such file
 std::string lang_current_cl_file();

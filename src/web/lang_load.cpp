@@ -28,7 +28,7 @@ constexpr std::string_view name_separators = ",\r\n";
 constexpr size_t max_blank_line = 12;  // a longer run of blanks is reported
 constexpr std::string_view escape_letters = "\\rnt\"", escaped_characters = "\\\r\n\t\"";
 
-// The data file
+// ---- The data file
 
 // Missing words leave the names that were there.
 void set_names(std::span<std::string> names, std::string_view value) {
@@ -96,7 +96,7 @@ void lang_init_tpl_sets(language& lang) {
             tpl_init_file(file_tpl3(file_root("tpl"), file, lang.name, lang.tpl_sets[set]), lang.std_tpl_vars[set]);
 }
 
-// The client's phrase file
+// ---- The client's phrase file
 
 std::string client_line(std::string_view name, std::string_view value) {
     return "xlt " + lib_string_encode(name) + ":" + lib_string_encode(value) + "\n";
@@ -136,7 +136,7 @@ int update_client_file(const std::string& name, const std::string& lines) {
     return version;
 }
 
-// The phrase file
+// ---- The phrase file
 
 // Every printf directive of a text as it is written, such as "%5d"; "%%" is none.
 std::vector<std::string_view> directives_of(std::string_view text) {

@@ -16,7 +16,7 @@ std::string lang_usage_of(std::string_view letters);
 // Two lines of a phrase file and the empty line after them.
 std::string lang_entry_text(std::string_view letters, std::string_view phrase, std::string_view translation);
 
-// Collecting (lang_scan.cpp, lang_collect.cpp)
+// ---- Collecting (lang_scan.cpp, lang_collect.cpp)
 
 struct build_phrase {
     std::string text;

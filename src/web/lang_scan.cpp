@@ -166,7 +166,7 @@ std::vector<std::string> phrases_of_call(std::span<const token> tokens) {
     return phrases;
 }
 
-// Templates
+// ---- Templates
 
 void scan_marked_line(phrase_list& list, const scan_position& at, phrase_use use) {
     constexpr std::string_view mark = "$$";
