@@ -30,8 +30,8 @@ constexpr size_t log_piece_bytes = 16384;
 
 // ---- Addresses
 
-smtp_recipient nobody(std::string refusal) {
-    return {.refusal = std::move(refusal)};
+smtp_recipient nobody(std::string why) {
+    return {.why_not = std::move(why)};
 }
 
 smtp_recipient find_user_group(int ugid) {

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/refusal.h"
 #include "mail_news/post_result.h"
 
 struct chan;
@@ -16,7 +17,7 @@ struct smtp_recipient {
     recipient_kind kind = recipient_kind::user;
     int id = 0;
     std::string local_part = {};
-    std::string refusal = {};  // not empty: it is nobody, and this is why
+    refusal why_not = {};  // of an address that means nobody
 };
 smtp_recipient smtp_find_recipient(std::string_view address);  // what follows the "<" of RCPT; any domain will do
 

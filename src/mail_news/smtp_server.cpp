@@ -62,7 +62,7 @@ void smtp_rcpt(chan& c, const std::string& argument) {
     const size_t colon_at = argument.find(":<");
     if (colon_at == argument.npos) return line_reply(c, 501, lang_get("Invalid syntax"));
     const smtp_recipient found = smtp_find_recipient(std::string_view(argument).substr(colon_at + 2));
-    if (!found.refusal.empty()) return line_reply(c, 501, found.refusal);
+    if (found.why_not) return line_reply(c, 501, *found.why_not);
     recipients.push_back(found);
     line_reply(c, 250, "Command rcpt OK");
 }
