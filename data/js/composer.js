@@ -64,7 +64,8 @@
 
   // Enter in a one-line field would send what is half written. It leads on to the next field.
   form.addEventListener("keydown", (event) => {
-    if (event.key !== "Enter" || event.isComposing || !event.target.matches("input:not([type=file])")) return;
+    const isChoosing = event.isComposing || event.defaultPrevented;  // a word, or one of the suggested names
+    if (event.key !== "Enter" || isChoosing || !event.target.matches("input:not([type=file])")) return;
     event.preventDefault();
     const fields = parlevo.all("input, select, textarea", form).filter((each) => each.checkVisibility());
     fields[fields.indexOf(event.target) + 1]?.focus();
