@@ -49,9 +49,10 @@ bool wait_until_taken(const std::string& path, int limit_s) {
 }
 
 // What nobody has taken must not be carried out later, nor keep a password on the disk.
-bool give_up(const std::string& path) {
+bool give_up(const std::string& dest, const std::string& path) {
     mem_remove(path);
-    printf("giving up\n%s not responding\n", kalto_program_name().c_str());
+    const std::string why = install_server_runs(dest) ? "" : " - it is not running with path " + dest;
+    printf("giving up\n%s not responding%s\n", kalto_program_name().c_str(), why.c_str());
     return false;
 }
 
@@ -158,7 +159,7 @@ bool install_tell_cmd(const std::string& command) {
     mem_remove(reply_file);
     if (!write_command_file(command_file, command)) return false;
     if (!wait_until_taken(command_file, command_wait_s)) {
-        if (!imports_users || !install_server_runs(*dest)) return give_up(command_file);
+        if (!imports_users || !install_server_runs(*dest)) return give_up(*dest, command_file);
         printf("Command has not yet completed. %s\n", import_advice);
         return true;
     }
@@ -178,7 +179,7 @@ bool install_tell_reload(bool fast) {
         return false;
     }
     printf("Telling %s to reload config files.", name.c_str());
-    if (!wait_until_taken(marker, reload_wait_s)) return give_up(marker);
+    if (!wait_until_taken(marker, reload_wait_s)) return give_up(*dest, marker);
     printf("done\n%s is reloading config files now\n", name.c_str());
     return true;
 }

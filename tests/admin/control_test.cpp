@@ -227,7 +227,8 @@ TEST(Control, WithoutAServerTheSenderGivesUpOrSaysWhatFailed) {
     EXPECT_EQ(file.st_mode & 0777, 0600u);
     EXPECT_EQ(file.st_uid, servers_user);
     for (process* each : {&command, &reload, &import}) EXPECT_EQ(each->wait(), 1);
-    const std::string giving_up = "giving up\nParlevo not responding\n";
+    const std::string giving_up =
+        "giving up\nParlevo not responding - it is not running with path " + server.dir() + "\n";
     EXPECT_EQ(command.output(), "Sending command [uptime] to Parlevo." + std::string(16, '.') + giving_up);
     EXPECT_EQ(reload.output(), "Telling Parlevo to reload config files." + std::string(11, '.') + giving_up);
     EXPECT_FALSE(server.exists("work/parlevo.reply") || server.exists("work/parlevo.cmd") ||
