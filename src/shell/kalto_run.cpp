@@ -6,6 +6,7 @@
 #include "account/auto_login.h"
 #include "account/invite.h"
 #include "base/emsg.h"
+#include "base/lib_date.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
@@ -75,6 +76,7 @@ constexpr int exit_marker_test_ms = 10;  // a busy loop makes hundreds of passes
 constexpr int heartbeat_s = 5;
 constexpr int hour_s = 3600;
 constexpr int daily_min_distance_s = 12 * hour_s;
+constexpr int leap_s = 72 * hour_s, rest_after_leap_s = 24 * hour_s;
 constexpr int weekly_day = 3;  // Wednesday
 constexpr int noted_step_ms = 500;
 constexpr int slow_step_ms = 2000;
@@ -319,9 +321,15 @@ void kalto_idle() {
 
 void kalto_check_daily(bool forced) {
     const time_t now = time_now();
-    static const time_t started = now;
+    static time_t rest_until = now + hour_s, last_look = now;
+    if (now - std::exchange(last_look, now) > leap_s) {  // it is looked every minute
+        rest_until = now + rest_after_leap_s;
+        emsg("The clock has leapt forward, to %s. What is too old by that time is deleted in a day. If the clock is "
+             "wrong, set it right and restart the server\n",
+             get_time(now).c_str());
+    }
     if (vars.last_daily > now) vars.last_daily = 0;  // written when the clock was ahead
-    const bool rested = now >= std::max(started + hour_s, vars.last_daily + daily_min_distance_s);
+    const bool rested = now >= std::max(rest_until, vars.last_daily + daily_min_distance_s);
     if (!forced && (!rested || vars.last_daily >= latest_daily_hour(now))) return;
     vars.last_daily = now;
     vars_save();

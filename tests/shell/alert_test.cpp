@@ -116,8 +116,8 @@ TEST_F(Shell, TheDailyJobsComeOnceAtTheirHourAndTheWeeklyOnesOnWednesday) {
         {22 * 60 + 30, 0, 0},  // the start
         {23 * 60 + 29, 0, 0},  // not within its first hour
         {23 * 60 + 30, 1, 0}, {23 * 60 + 59, 1, 0}, {46 * 60 + 59, 1, 0}, {47 * 60, 2, 1},
-        {71 * 60, 3, 1},      {95 * 60 - 5, 3, 1},  {97 * 60, 4, 1},  // its hour was missed
-        {119 * 60, 5, 1},
+        {71 * 60, 3, 1},      {95 * 60 - 5, 3, 1},  {97 * 60, 4, 1},                            // its hour was missed
+        {119 * 60, 5, 1},     {9999 * 60, 5, 1},    {10'022 * 60, 5, 1},  {10'023 * 60, 6, 1},  // the clock has leapt
     };
     const time_t a_tuesday = jun_10_2003 + 2000L * 7 * 24 * 3600;  // ahead, as our clock never goes back
     for (const auto& step : steps) {
