@@ -76,10 +76,24 @@ constexpr int exit_marker_test_ms = 10;  // a busy loop makes hundreds of passes
 constexpr int heartbeat_s = 5;
 constexpr int hour_s = 3600;
 constexpr int daily_min_distance_s = 12 * hour_s;
-constexpr int leap_s = 72 * hour_s, rest_after_leap_s = 24 * hour_s;
+constexpr int leap_s = 72 * hour_s, grace_s = 24 * hour_s;
 constexpr int weekly_day = 3;  // Wednesday
 constexpr int noted_step_ms = 500;
 constexpr int slow_step_ms = 2000;
+
+// A clock that leaps days ahead may be a wrong one. For a day nothing is deleted for its age then.
+time_t grace_until = 0;
+
+void watch_clock() {
+    const time_t now = time_now();
+    static time_t last_look = now;
+    if (now - std::exchange(last_look, now) <= leap_s) return;
+    grace_until = now + grace_s;
+    emsg(
+        "The clock has leapt forward, to %s. What is too old by that time is deleted in a day. If the clock is wrong, set "
+        "it right and restart the server\n",
+        get_time(now).c_str());
+}
 
 // The hooks go by this clock, so that they keep running when the time of day is set back.
 int64_t steady_seconds() {
@@ -96,6 +110,7 @@ void status_log_when_due() {
 
 void every_second() {
     dmsg("EVERY1\n");
+    watch_clock();
     if (kalto_should_reload()) {
         wmsg("Received reload command - reloading config files\n");
         kalto_ini_reload_do(false);
@@ -157,7 +172,7 @@ void every_minute() {
     ugroup_remove_deleted();
     expire_log_check();
     expire_showuse(imsg2);
-    expire_check();
+    if (time_now() >= grace_until) expire_check();
     expire_showuse(imsg2);
     chan_debug([](const std::string& line) { imsg("%s", line.c_str()); });
     remote_users_expire();
@@ -180,7 +195,7 @@ void every_hour() {
     pmsg("******** EVERY HOUR ********\n");
     kalto_check_disk_space(true);
     kalto_continue_begin();
-    user_loggedin_del_old_messages_begin();
+    if (time_now() >= grace_until) user_loggedin_del_old_messages_begin();
     cmd_del_old_auto_logins();
     imsg("******** END EVERY HOUR ********\n");
 }
@@ -321,15 +336,10 @@ void kalto_idle() {
 
 void kalto_check_daily(bool forced) {
     const time_t now = time_now();
-    static time_t rest_until = now + hour_s, last_look = now;
-    if (now - std::exchange(last_look, now) > leap_s) {  // it is looked every minute
-        rest_until = now + rest_after_leap_s;
-        emsg("The clock has leapt forward, to %s. What is too old by that time is deleted in a day. If the clock is "
-             "wrong, set it right and restart the server\n",
-             get_time(now).c_str());
-    }
+    static const time_t started = now;
+    watch_clock();
     if (vars.last_daily > now) vars.last_daily = 0;  // written when the clock was ahead
-    const bool rested = now >= std::max(rest_until, vars.last_daily + daily_min_distance_s);
+    const bool rested = now >= std::max({started + hour_s, grace_until, vars.last_daily + daily_min_distance_s});
     if (!forced && (!rested || vars.last_daily >= latest_daily_hour(now))) return;
     vars.last_daily = now;
     vars_save();
