@@ -281,8 +281,10 @@ TEST_F(Store, AFullDiskRefusesAndLeavesTheStoreAsItWas) {
     EXPECT_FALSE(umsg_clear_deleted(bob));
     EXPECT_TRUE(umsg_set_read(bob, 1, true));
     umsg_idle();
+    finish_turns();
     disk.free_ballast();
     umsg_idle();
+    finish_turns();
     EXPECT_TRUE(contains(read_file(path("msg.sum")), "# first_read_id 1\n")) << "a failed save is tried again";
     EXPECT_EQ(stored(request), 500);
     expect_counted_right();
