@@ -5,13 +5,17 @@
 set -eu
 tree=$(cd "$(dirname "$0")" && pwd)
 port=${2:-}
+refuse() {
+    echo "Usage: $0 [DIRECTORY [PORT]]   (\"$1\" is not $2)" >&2
+    exit 2
+}
+case ${1:-} in
+-*) refuse "$1" "a directory" ;;
+esac
 case $port in
 0* | *[!0-9]* | ??????*) port=65535 ;;
 esac
-if [ "${port:-1}" -ge 65535 ]; then
-    echo "Usage: $0 [DIRECTORY [PORT]]   (\"$2\" is not a port number from 1 to 65534)" >&2
-    exit 2
-fi
+[ "${port:-1}" -lt 65535 ] || refuse "$2" "a port number from 1 to 65534"
 mkdir -p "${1:-$tree/run}"
 dir=$(cd "${1:-$tree/run}" && pwd)
 
