@@ -345,10 +345,12 @@ split_mail mail_split(std::string_view text, size_t max_attachments) {
                                      : split_mail{headers_without_mime(mail, "\r\n") + decoded_text(parts[0])};
     split.is_html = is_html;
     for (int number = 1; number < std::ssize(parts); number++) {
-        if (!is_html && is_more_text(parts[number]))
+        if (!is_html && is_more_text(parts[number])) {
+            if (!split.text.ends_with('\n')) split.text += "\r\n";
             split.text += decoded_text(parts[number]);
-        else if (split.attachments.size() < max_attachments)
+        } else if (split.attachments.size() < max_attachments) {
             split.attachments.push_back(part_detach(parts[number], number));
+        }
     }
     return split;
 }

@@ -95,6 +95,20 @@ constexpr unseen unseen_pieces[] = {
     {"!--", "-->"}, {"head", "</head"}, {"style", "</style"}, {"script", "</script"}, {"title", "</title"},
 };
 
+// A ">" in a quoted value does not end the tag.
+size_t tag_length(std::string_view page) {
+    size_t at = 0;
+    while ((at = page.find_first_of("=>", at)) < page.size() && page[at] == '=') {
+        const std::string_view quote = page.substr(++at, 1);
+        const size_t close = quote == "\"" || quote == "'" ? page.find(quote, at + 1) : page.npos;
+        if (close != page.npos) at = close + 1;
+    }
+    return std::min(at, page.size());
+}
+
+// A link is sought in the text that it is on, and two long ones that differ late would take minutes.
+constexpr size_t longest_link = 2000;
+
 std::string link_of(std::string_view tag) {
     const auto at = strstri(tag, "href=");
     if (!at) return "";
@@ -102,7 +116,7 @@ std::string link_of(std::string_view tag) {
     const bool is_quoted = value.starts_with('"') || value.starts_with('\'');
     value = is_quoted ? str_until(value.substr(1), value.substr(0, 1)) : str_until(value, white_space);
     const bool leads_out = lib_stri_begins_with(value, "http") || lib_stri_begins_with(value, "mailto:");
-    return leads_out ? decoded(str_trim(value)) : "";
+    return leads_out && value.size() <= longest_link ? decoded(str_trim(value)) : "";
 }
 
 // ---- The page
@@ -120,9 +134,9 @@ public:
             if (page.empty() || (!ascii_isalpha(page[0]) && !str_contains("/!?", page.substr(0, 1)))) {
                 write("<");
             } else if (!skip_unseen(page)) {
-                const text_halves tag = str_cut(page, '>');
-                obey(tag.before);
-                page = tag.after;
+                const size_t length = tag_length(page);
+                obey(page.substr(0, length));
+                page.remove_prefix(std::min(length + 1, page.size()));
             }
         }
         return text_.empty() ? "" : text_ + "\r\n";

@@ -45,6 +45,10 @@ TEST(MailText, WhatMailersReallyWriteIsReadAsItWasMeant) {
          "Content-Type: text/plain\nContent-Transfer-Encoding: quoted-printable\n\n=79\n--b\n"
          "Content-Type: text/plain; name=c\n\n2\n--b--\n",
          "", "x\r\n\r\ny\r\n", "a=1\r\nc=2\r\n"},
+        // A mailing list adds its words to a text that does not end its line.
+        {"Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Transfer-Encoding: base64\n\neA==\n--b\n"
+         "Content-Type: text/plain\n\ny\n--b--\n",
+         "", "x\r\ny\r\n", ""},
         // An invitation.
         {"Content-Type: multipart/alternative; boundary=b\n\n--b\nContent-Type: text/plain\n\nCome!\n--b\n"
          "Content-Type: text/html\n\n<i>\n--b\nContent-Type: text/calendar; method=REQUEST\n\nBEGIN\n--b--\n",
@@ -83,6 +87,7 @@ TEST(MailText, OfAMailInHtmlOnlyTheWordsAreRead) {
          "Here <https://x.test/?a=1&b=2>, www.x.test, up\r\n"},
         {"<pre>one\ntwo</pre><table><tr><td>a</td><td>b</td></tr></table><style>never <b>closed",
          "one\r\ntwo\r\na b\r\nnever closed\r\n"},
+        {"<img alt=\"a > b\" src='>'>x<b title=\">y", "xy\r\n"},
         {"<img src=p><", "<\r\n"},
         {"<p>&#55357;&#0;<p", "\uFFFD\r\n"},
     };
@@ -106,6 +111,13 @@ TEST(MailText, TheWordsOfAPageDoNotOutgrowIt) {
     page += "<pre>";
     for (int i = 0; i < 10'000; i++) page += "a\n";
     EXPECT_LT(mail_decode(page).text.body.size(), 4 * page.size());
+}
+
+// Whether a link is also the text that it is on is not asked of a link without end: the answer could take minutes.
+TEST(MailText, ALinkOfManyBytesIsLeftOut) {
+    const std::string many(3'000'000, 'a');
+    const std::string page = "<a href=\"http:" + many + "b\">" + many + many + "</a>";
+    EXPECT_EQ(mail_decode("Content-Type: text/html\n\n" + page).text.body.size(), 2 * many.size() + 2);
 }
 
 TEST(MailText, AFileInThePlaceOfTheTextStaysAFile) {
