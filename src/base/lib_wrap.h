@@ -13,7 +13,8 @@
 std::string lib_wrap_message(std::string_view text);
 std::string lib_quote_message(std::string_view prefix, std::string_view text);
 
-// Only the lines that are too long for mail are broken, after blanks, and each piece keeps the quote marks.
+// Only the lines that are too long for mail are broken, after blanks where there are any (Chinese has none), and each
+// piece keeps the quote marks.
 std::string lib_break_long_lines(std::string_view text);
 
 // The rule behind them; every character of the text is kept, and each line has its line end.

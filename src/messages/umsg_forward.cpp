@@ -69,7 +69,7 @@ bool umsg_send_email(const mail_head& head, const umessage_parameters& request) 
     const std::string recipient = lib_extract_email_bf_do(head.envelope, text_buffer_size);
     const bool is_one_word = std::ranges::all_of(recipient, [](unsigned char c) { return c > ' '; });
     if (!is_one_word || request.email_count >= smtp_max_parlevo_count()) return false;
-    const std::string body = lib_wrap_message(request.text) + "\r\n";
+    const std::string body = lib_break_long_lines(lib_wrap_message(request.text)) + "\r\n";
     const std::string charset = request.attachments.empty() ? mime_charset_headers(body) : "";
     return email_queue(header_lines(head, request) + charset + "\n" + body,
                        {.passes = request.email_count,

@@ -22,7 +22,7 @@ namespace {
 constexpr int line_width = 75;
 
 std::string wrapped(std::string_view text) {
-    return lib_split_to_lines3(text, line_width, "", 0, -1, "");
+    return lib_break_long_lines(lib_split_to_lines3(text, line_width, "", 0, -1, ""));
 }
 
 std::string header_lines(std::string_view from, std::string_view to, std::string_view subject) {

@@ -126,4 +126,6 @@ TEST(Wrap, OnlyLinesThatMailDoesNotCarryAreBroken) {
     for (int n = 0; n < 15; n++) lines += "> " + word + word + word + word + (n < 14 ? "\r\n" : "");
     EXPECT_EQ(lib_break_long_lines(legal + "\n\n> " + words + "\nend"), legal + "\n\n" + lines + "\nend");
     EXPECT_EQ(lib_break_long_lines(link + link + link), link + "\r\n" + link + "\r\n" + link);
+    const std::string chinese = repeated("字", 300);
+    EXPECT_EQ(lib_break_long_lines("> " + chinese + chinese + "\nend"), "> " + chinese + "\r\n> " + chinese + "\nend");
 }
