@@ -145,26 +145,16 @@ void warn_of_unwise_settings() {
     if (d_malloc_list_using()) wmsg("dmalloc listing enabled - performace will be SERIOUSLY IMPAIRED\n");
 }
 
-// A run of another account, root as a rule, leaves mailboxes and groups that we may not read.
+// A run of another account, root as a rule, leaves mailboxes and groups that we may not read. Its counters tell of it.
 bool can_use_what_last_run_stored() {
-    const auto is_anothers = [](const std::filesystem::path& path) {
-        struct stat status;
-        return lstat(path.c_str(), &status) == 0 && status.st_uid != geteuid() &&
-               access(path.c_str(), R_OK | W_OK) != 0;
-    };
-    if (geteuid() == 0 || !is_anothers(file_work("vars.dat"))) return true;
-    for (const char* store : {"users", "items", "work"}) {
-        std::error_code unreadable;
-        std::filesystem::recursive_directory_iterator each(file_root(store), unreadable), end;
-        for (; each != end; each.increment(unreadable)) {
-            if (!is_anothers(each->path())) continue;
-            emsg("Cannot continue as %s belongs to another account, which has run the server or restored its files. "
-                 "Make them yours again by this command of root's: chown -R %d \"%s\"\n",
-                 each->path().c_str(), int(geteuid()), kalto_path().c_str());
-            return false;
-        }
-    }
-    return true;
+    const std::string counters = file_work("vars.dat");
+    struct stat status;
+    const bool is_ours = geteuid() == 0 || lstat(counters.c_str(), &status) != 0 || status.st_uid == geteuid();
+    if (is_ours || access(counters.c_str(), R_OK | W_OK) == 0) return true;
+    emsg("Cannot continue as %s belongs to another account, which has run the server or restored its files. "
+         "Make them yours again by this command of root's: chown -R %d \"%s\"\n",
+         counters.c_str(), int(geteuid()), kalto_path().c_str());
+    return false;
 }
 
 // Users and groups have a directory each, with their id as its name.
@@ -345,10 +335,11 @@ bool kalto_init(bool detach) {
     sig_init();
     if (!detach) std::signal(SIGINT, sig_term);  // Ctrl-C
 
+    if (!can_use_what_last_run_stored()) return false;
     load_vars();
     if (vars.is_running)
         emsg("Server was not shutdown properly on last run, on %s\n", get_time(vars.last_time).c_str());
-    if (!can_use_what_last_run_stored() || !users_are_there()) return false;
+    if (!users_are_there()) return false;
     warn_of_unwise_settings();
     warn_of_unfinished_upgrade();
     mem_remove(file_root(control_file::service));
