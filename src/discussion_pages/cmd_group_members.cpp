@@ -23,6 +23,7 @@
 #include "discussions/sub.h"
 #include "messages/cmd_msg.h"
 #include "users/rooms.h"
+#include "users/user_create.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/chains.h"
@@ -82,9 +83,13 @@ members_page members_page_from_form(int gid, bool as_admin) {
     const int64_t first = int64_t(page.number) * cmd_member_page_size(), end = first + cmd_member_page_size();
     int64_t matches = 0;
     const auto is_found = [&](const member_struct& member) {
-        return search.words.empty() ||
-               cmd_search_match(search, member.display + " " + (with_addresses ? shown_address(member, as_admin) : "") +
-                                            " " + cmd_full_username(member.hid, member.uid));
+        if (search.words.empty()) return true;
+        const std::string names = member.display + " " + cmd_full_username(member.hid, member.uid) + " ";
+        const auto has_words = [&](const std::string& address) { return cmd_search_match(search, names + address); };
+        if (has_words("")) return true;
+        // What he may see can depend on a list in a file, so that is asked last, and of few.
+        return with_addresses && has_words(member.email + " " + user_email(member.hid, member.uid)) &&
+               has_words(shown_address(member, as_admin));
     };
     page.members = member_list(gid, [&](const member_struct& member) {
         if (member.temporary || matches > end || !is_found(member)) return false;
