@@ -132,11 +132,18 @@ bool is_required(const user_field& field, account_editor editor) {
     return field.def->usage == field_usage::required && !is_flag(field);
 }
 
+// The help of a site that was set up with an older version says it already.
+bool needs_word_on_password(const user_field& field) {
+    return is(field, user_text::email) && cmd_can_fetch_password() && !auth_using() &&
+           !strstri(field.def->help, "password");
+}
+
 void show_field(const user_field& field, const Uinf& user, account_editor editor) {
     const std::string value = shown_value(field, user);
     tpl_set("field_name", field.def->name);
     tpl_set("field_title", user_field_title(*field.def));
     tpl_set("field_help", lang_oget(field.def->help));
+    tpl_set_on("gets_password", needs_word_on_password(field));
     tpl_set("field_kind", input_kind(field));
     tpl_set("field_value", value);
     tpl_set("field_max", field.def->max_len > 0 ? std::to_string(field.def->max_len - 1) : "");
@@ -256,7 +263,6 @@ void account_form_set_rows(const Uinf& user, account_editor editor) {
     };
     tpl_set_on("has_more_fields", !later.empty());
     tpl_set_on("no_password", !may_set_password(user, editor));
-    tpl_set_on("can_fetch_password", cmd_can_fetch_password() && !auth_using());
     tpl_set_callback(rows_of(now));
     tpl_set_callback_sub(rows_of(later));
 }
