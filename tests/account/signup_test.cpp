@@ -112,7 +112,7 @@ TEST(SignUp, AFullDiskRefusesAndLeavesTheNameFree) {
 
 TEST(SignUp, ANameOfTheAuthenticationProgramIsNotTakenOver) {
     test_server server;
-    server.set("authent_process " + source_path("tests/users/auth_program.sh") + " " + server.dir());
+    server.set("authent_process " + auth_program(server.dir()));
     ASSERT_TRUE(server.start());
     test_user taken(server, "taken"), fresh(server, "fresh");
     EXPECT_TRUE(answers(sign_up(fresh), "-Accounts are not created here"));

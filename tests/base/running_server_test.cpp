@@ -47,7 +47,7 @@ TEST(Tools, ChecksumAndCompareFiles) {
 
 TEST(Tools, CountTheFreeDescriptors) {
     std::string output =
-        run({"/bin/sh", "-c", "ulimit -n 200; exec " + program_path("parlevosvr") + " -hcount"}).output;
+        run({"/bin/sh", "-c", "ulimit -n 200; exec \"$0\" -hcount", program_path("parlevosvr")}).output;
     EXPECT_TRUE(match_of(output, "^[0-9]{2}:[0-9]{2}:[0-9]{2}\\.[0-9]{3}: Handle Count=1[5-9][0-9]$")) << output;
 }
 

@@ -131,7 +131,7 @@ TEST(News, APasswordOpensOnlyTheAccountThatItWasCheckedFor) {
     mail_site site("nntp_must_auth true\n");
     write_groups(site.server.dir(), {news_group(1, "secret Secret", {group_flag::isprivate})});
     ASSERT_TRUE(site.start() && site.ann.create());
-    site.server.set("authent_process " + source_path("tests/users/auth_program.sh") + " " + site.server.dir());
+    site.server.set("authent_process " + auth_program(site.server.dir()));
     ASSERT_TRUE(site.server.reload());
     line_talk talk = site.reader();
     EXPECT_EQ(talk.say("AUTHINFO USER eve\nAUTHINFO PASS held\nAUTHINFO USER ann\nGROUP secret"),

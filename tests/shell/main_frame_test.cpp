@@ -97,7 +97,7 @@ TEST_F(MainFrame, TheStartPageShowsNewMessagesOnceAndThenThePageThatHeHadLast) {
 }
 
 TEST_F(MainFrame, WhoMustSetUpHisAccountFindsItFirstUntilHeHasSavedIt) {
-    server.set("must_setup true\nauthent_process " + source_path("tests/users/auth_program.sh") + " " + server.dir());
+    server.set("must_setup true\nauthent_process " + auth_program(server.dir()));
     ASSERT_TRUE(server.start());
     ann.password = "pondfox";
     const auto first_page = [&] {

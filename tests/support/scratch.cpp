@@ -120,6 +120,12 @@ std::string program_path(std::string_view name) {
     return PROGRAM_DIR "/" + std::string(name);
 }
 
+std::string auth_program(const std::string& dir) {
+    const std::string program = dir + "/auth_program.sh";
+    fs::copy_file(source_path("tests/users/auth_program.sh"), program, fs::copy_options::skip_existing);
+    return program + " " + dir;
+}
+
 bool contains(std::string_view text, std::string_view part) {
     return text.find(part) != text.npos;
 }

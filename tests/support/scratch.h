@@ -49,6 +49,9 @@ bool file_exists(const std::string& path);
 
 std::string source_path(std::string_view name);   // a file of the source tree
 std::string program_path(std::string_view name);  // a program of this build
+// The command of tests/users/auth_program.sh for this directory, which gets a copy of it: the words of the setting
+// authent_process hold no blanks, and the path of the tree may.
+std::string auth_program(const std::string& dir);
 
 bool contains(std::string_view text, std::string_view part);
 int count_of(std::string_view text, std::string_view part);

@@ -16,7 +16,7 @@ protected:
     void TearDown() override { auth_free(); }
 
     void load(const std::string& settings) const {
-        dir.load(settings + "\nauthent_process " + source_path("tests/users/auth_program.sh") + " " + dir.path());
+        dir.load(settings + "\nauthent_process " + auth_program(dir.path()));
         uinfo_ext_auth_fields_init();
     }
 

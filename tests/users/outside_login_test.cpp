@@ -65,7 +65,7 @@ protected:
 class ExternalProgram : public OutsideLogin {
 protected:
     void SetUp() override {
-        server.set("authent_process " + source_path("tests/users/auth_program.sh") + " " + server.dir() +
+        server.set("authent_process " + auth_program(server.dir()) +
                    "\nauthent_process_num 1\nauth_pop_timeout 60 seconds\nmust_setup false\n");
     }
     bool was_asked(std::string_view line) const { return server.wait_for("asked", line); }
