@@ -246,9 +246,7 @@ void cmd_im_stats() {
     const auto run = std::make_shared<im_stats_run>();
     for (const std::string& path : actions_logs()) run->logs.emplace_back(path);
     const auto count = [run](const turn& time) { return count_some(*run, time); };
-    if (chan* c = cmd_cur_chan()) return cmd_change_in_turns(*c, count, [run] { print_im_stats(run->days); });
-    count(turn());  // a command from the command file cannot wait
-    print_im_stats(run->days);
+    cmd_manage_in_turns(count, [run] { print_im_stats(run->days); });
 }
 
 void cmd_list_users() {

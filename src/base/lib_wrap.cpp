@@ -83,11 +83,10 @@ std::string lib_break_long_lines(std::string_view text) {
                                marks = start.substr(0, start.find_first_not_of(mail_quote_chars));
         for (const std::string& part : lib_split_to_lines2(line->substr(marks.size()), mail_width, "", 0, -1)) {
             std::string_view rest = part;
-            for (size_t length = str_trim_right(part, line_ends).size(); length > max_line_bytes;) {
+            while (str_trim_right(rest, line_ends).size() > max_line_bytes) {
                 const std::string_view piece = utf8_cut(rest, max_line_bytes);
                 result.append(marks).append(piece).append("\r\n");
                 rest.remove_prefix(piece.size());
-                length -= piece.size();
             }
             result.append(marks).append(rest);
         }

@@ -7,13 +7,11 @@
 #include <algorithm>
 #include <cstdio>
 #include <utility>
-#include <vector>
 
 #include "base/emsg.h"
 #include "base/lib_file.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
-#include "base/safe.h"
 #include "core/chan_listen.h"
 #include "core/encrypt_lib.h"
 #include "core/identity.h"
@@ -45,14 +43,13 @@ SSL_CTX* new_context(const SSL_METHOD* method) {
     return context;
 }
 
-std::vector<std::string> waiting_errors(std::source_location where) {
-    std::vector<std::string> lines;
-    for (unsigned long error; std::ssize(lines) < most_errors_logged && (error = ERR_get_error()) != 0;) {
+void log_waiting_errors(print_fn log, std::source_location where) {
+    unsigned long error;
+    for (int logged = 0; logged < most_errors_logged && (error = ERR_get_error()) != 0; logged++) {
         char text[256];
         ERR_error_string_n(error, text, sizeof text);
-        lines.push_back(str_format("SSL_ERROR_SSL (%s:%d)(%s)\n", where.file_name(), int(where.line()), text));
+        LOG_FROM_HERE(log, "SSL_ERROR_SSL (%s:%d)(%s)\n", where.file_name(), int(where.line()), text);
     }
-    return lines;
 }
 
 // The verdict on an SSL call that did not succeed: 0 to try again, -1 for closed or failed.
@@ -60,7 +57,7 @@ int tcp_ssl_error_handle2(tcp_ssl& ssl, int result, std::source_location where) 
     int error = SSL_get_error(ssl.handle, result);
     dmsg("tcp_ssl_error_handle(%d) code=%d\n", result, error);
     // What a port scanner or an outdated browser sends is no fault of the server's.
-    for (const std::string& text : waiting_errors(where)) cmsg("%s", text.c_str());
+    log_waiting_errors(cmsg2, where);
     ssl.want_write = error == SSL_ERROR_WANT_WRITE;
     ssl.failed |= error == SSL_ERROR_SYSCALL || error == SSL_ERROR_SSL;
     return ssl.failed || error == SSL_ERROR_ZERO_RETURN ? -1 : 0;
@@ -244,5 +241,5 @@ bool tcp_ssl_has_input(const tcp_ssl& ssl) {
 }
 
 void tcp_ssl_log_errors2(std::source_location where) {
-    for (const std::string& text : waiting_errors(where)) wmsg("%s", text.c_str());
+    log_waiting_errors(wmsg2, where);
 }

@@ -111,9 +111,9 @@ bool member_all_set_unread(int gid, int n) {
 bool member_all_copy_read_status_from(int to_gid, int to_n, int from_gid, int from_n) {
     if (!is_given_out(to_gid, to_n)) return false;
     std::set<std::pair<int, int>> readers;
-    for (const member_struct& member :
-         member_list(from_gid, [from_n](const member_struct& each) { return member_struct_get_read(each, from_n); }))
-        readers.emplace(member.hid, member.uid);
+    member_each(from_gid, [&](const member_struct& each) {
+        if (member_struct_get_read(each, from_n)) readers.emplace(each.hid, each.uid);
+    });
     return member_change_all(to_gid, [&](member_struct& member) {
         if (readers.contains({member.hid, member.uid})) member_struct_set_read(member, to_n, true);
     });

@@ -217,8 +217,9 @@ void on_posted(chan& c, const std::string& reply) {
         return fail();
     }
     // An article for several groups comes from each of them, and one that was sent before a crash comes again.
-    const print_fn log = strstri(reply, "duplicate") ? imsg2 : emsg2;
-    if (!reply.starts_with('2')) log("pull-nntp message rejected (%s)\n", reply.c_str());
+    if (!reply.starts_with('2'))
+        LOG_FROM_HERE((strstri(reply, "duplicate") ? imsg2 : emsg2), "pull-nntp message rejected (%s)\n",
+                      reply.c_str());
     pull_write_upto(session->queue_after);
     next_post(c);
 }

@@ -53,9 +53,8 @@ void remove_transfer_coding(mail_text& mail) {
 // A mail that is only a page. Its reader gets the words, and the page as a file, as when a mail brings both.
 void show_words_of_page(received_mail& mail) {
     constexpr std::string_view utf8_mark = "\xEF\xBB\xBF";  // whatever the page itself says
-    if (mail.attachments.size() < mail_max_attachments)
-        mail.attachments.push_back(
-            {"text/html", lang_get("message") + std::string(".htm"), std::string(utf8_mark) + mail.text.body});
+    mail.attachments.push_back(
+        {"text/html", lang_get("message") + std::string(".htm"), std::string(utf8_mark) + mail.text.body});
     mail.text.body = html_to_text(mail.text.body);
     mail_drop_header(mail.text, "Content-Type");
 }

@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <optional>
 
 #include "admin/advert.h"
 #include "admin/install_control.h"
@@ -157,24 +158,30 @@ bool can_use_what_last_run_stored() {
     return false;
 }
 
-// Users and groups have a directory each, with their id as its name.
-int highest_id_below(const char* name) {
+// Users and groups have a directory each, with their id as its name. Nothing when one cannot be looked into.
+std::optional<int> highest_id_below(const char* name) {
     int highest = 0;
     std::error_code unreadable;
     std::filesystem::recursive_directory_iterator each(file_root(name), unreadable), end;
     for (; each != end; each.increment(unreadable)) {
-        const int id = str_to_int(each->path().filename().string());
-        if (id != 0) each.disable_recursion_pending();
+        const std::string entry = each->path().filename().string();
+        const int id = str_to_int(entry);
+        if (!entry.starts_with('u')) each.disable_recursion_pending();  // only users/u0 and its like hold more of them
         highest = std::max(highest, id);
     }
-    return highest;
+    if (!unreadable || unreadable == std::errc::no_such_file_or_directory) return highest;
+    emsg("Cannot continue as %s cannot be read. Does it belong to the account that starts the server?\n",
+         file_root(name).c_str());
+    return {};
 }
 
 // As after half a restore. No newcomer may get an old user's mailbox, and no new group the articles of an old one.
-void load_vars() {
-    if (vars_load(false)) return;  // from the backup, if need be
-    vars.last_uid = highest_id_below("users");
-    vars.last_gid = highest_id_below("items");
+bool load_vars() {
+    if (vars_load(false)) return true;  // from the backup, if need be
+    const std::optional<int> uid = highest_id_below("users"), gid = highest_id_below("items");
+    vars.last_uid = uid.value_or(0);
+    vars.last_gid = gid.value_or(0);
+    return uid && gid;
 }
 
 // Without this, whoever signs up next would be the first user, and so the administrator.
@@ -205,7 +212,6 @@ void follow_version_change() {
     vars_save();
 }
 
-// Before any module loads its files. The new id is stored last, so that an interrupted change is made again.
 bool change_host_id_in_files(int old_hid, int new_hid) {
     pmsg("Changing of host-id in all data files beginning...\n");
     user_prefs_init_defaults();
@@ -223,6 +229,7 @@ bool change_host_id_in_files(int old_hid, int new_hid) {
     return false;
 }
 
+// Before any module loads its files. The new id is stored last, so that an interrupted change is made again.
 bool follow_host_id_change() {
     const int old_hid = vars.local_hid, new_hid = host_id();
     dmsg("vars.local_hid=%d host_id=%d\n", old_hid, new_hid);
@@ -335,8 +342,7 @@ bool kalto_init(bool detach) {
     sig_init();
     if (!detach) std::signal(SIGINT, sig_term);  // Ctrl-C
 
-    if (!can_use_what_last_run_stored()) return false;
-    load_vars();
+    if (!can_use_what_last_run_stored() || !load_vars()) return false;
     if (vars.is_running)
         emsg("Server was not shutdown properly on last run, on %s\n", get_time(vars.last_time).c_str());
     if (!users_are_there()) return false;

@@ -172,7 +172,7 @@ void every_minute() {
     ugroup_remove_deleted();
     expire_log_check();
     expire_showuse(imsg2);
-    if (time_now() >= grace_until) expire_check();
+    if (kalto_may_delete_old()) expire_check();
     expire_showuse(imsg2);
     chan_debug([](const std::string& line) { imsg("%s", line.c_str()); });
     remote_users_expire();
@@ -195,7 +195,7 @@ void every_hour() {
     pmsg("******** EVERY HOUR ********\n");
     kalto_check_disk_space(true);
     kalto_continue_begin();
-    if (time_now() >= grace_until) user_loggedin_del_old_messages_begin();
+    if (kalto_may_delete_old()) user_loggedin_del_old_messages_begin();
     cmd_del_old_auto_logins();
     imsg("******** END EVERY HOUR ********\n");
 }
@@ -332,6 +332,11 @@ void kalto_idle() {
         hook.run();
     }
     kalto_timing_end();
+}
+
+bool kalto_may_delete_old() {
+    watch_clock();  // the leap may be of this second
+    return time_now() >= grace_until;
 }
 
 void kalto_check_daily(bool forced) {

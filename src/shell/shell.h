@@ -29,8 +29,9 @@ void kalto_idle();  // runs the hooks that are due
 // The daily jobs, and on Wednesdays the weekly ones, when forced, or when their hour has come since the last time, at
 // the earliest an hour after the start.
 void kalto_check_daily(bool forced);
-void kalto_continue();    // one step of the first job that has work
-void kalto_status_log();  // one block of figures to the statistics log
+bool kalto_may_delete_old();  // not for a day after the clock has leapt ahead
+void kalto_continue();        // one step of the first job that has work
+void kalto_status_log();      // one block of figures to the statistics log
 
 // Rebuilds the client downloads, sound piles and help pages when forced or when a source of theirs is newer than
 // the last build. True when it did.

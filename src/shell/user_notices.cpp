@@ -15,6 +15,7 @@
 #include "messages/umsg_broadcast.h"
 #include "messages/umsg_change.h"
 #include "messages/umsg_summary.h"
+#include "shell/shell.h"
 #include "user_groups/ugroup_sync.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
@@ -29,7 +30,7 @@ void came(int uid) {
     user_loggedin_now_give_broadcasts(uid);
     user_update_last_online_real(uid);
     umsg_summary_logged_in(uid);
-    umsg_del_old_now(uid, false);
+    if (kalto_may_delete_old()) umsg_del_old_now(uid, false);
     gateways_user_login(uid);
 }
 

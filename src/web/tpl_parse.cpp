@@ -189,10 +189,8 @@ tpl_page_ptr tpl_read_page(const std::string& name) {
 
 // A visitor can name a directory, or what no file is called: that is no error of the site's.
 tpl_page_ptr tpl_read_file(std::string path) {
-    if (!lib_is_file(path)) {
-        errno = ENOENT;
-        return nullptr;
-    }
+    errno = ENOENT;  // stays for what is there but is no file
+    if (!lib_is_file(path)) return nullptr;
     const auto page = std::make_shared<tpl_page>();
     page->path = std::move(path);
     const disk_file file(page->path, open_for::reading);
