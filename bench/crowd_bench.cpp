@@ -1,11 +1,15 @@
 // How long a visitor waits for the smallest page while others are many, or greedy, and what they make the server keep.
-// Run it with `bench/run.sh crowd`. Aims: no second's wait for 60 browsers that ask at once; 100 ms for 99 of 100
-// requests, and 100 MB, under all the rest.
+// Run it with `bench/run.sh crowd`. Aims: no second's wait for 60 browsers that ask at once; 200 ms for any request,
+// and 100 MB, under all the rest.
+#include <sys/resource.h>
+
 #include <csignal>
 #include <cstdio>
 
 #include "core/ini.h"
-#include "support/test_server.h"
+#include "many_users.h"
+#include "support/group_fixture.h"
+#include "support/test_user.h"
 #include "waiting.h"
 
 namespace {
@@ -88,6 +92,52 @@ void leave_a_large_file(const test_server& server, int, const std::stop_token& s
     send_and_leave(server, get_request("/files/im_setup.exe", kept), stop);
 }
 
+void ask_for_slow_pages(const test_server& server, const std::string& address, const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+        connection peer = connection::to(server.port, address.c_str());
+        peer.send(get_request("/parlevo?cmd=nothing"));
+        while (peer.patience = 100ms, peer.read(1).empty() && !peer.ended() && !stop.stop_requested()) continue;
+    }
+}
+
+void ask_from_one_address(const test_server& server, int, const std::stop_token& stop) {
+    ask_for_slow_pages(server, "127.0.0.2", stop);
+}
+
+void ask_from_ten_addresses(const test_server& server, int number, const std::stop_token& stop) {
+    ask_for_slow_pages(server, "127.0.0." + std::to_string(2 + number % 10), stop);
+}
+
+void leave_a_large_page(const test_server& server, int, const std::stop_token& stop) {
+    send_and_leave(server, get_request("/help/large.htm", kept), stop);
+}
+
+void listen_to_nothing(const test_server& server, int number, const std::stop_token& stop) {
+    test_user user(server, many_users_name(number + 1), desktop_client);
+    user.password = many_users_password;
+    if (!user.login()) throw std::runtime_error(user.name + " cannot log in");
+    const auto request = [&](const std::string& fields) {
+        return post_request("/parlevo", fields + "&gid=1&v1=2.9e&tok=" + user.token, kept);
+    };
+    if (number > 0) return send_and_leave(server, request("cmd=cmd_changes&zelvik_listen=true"), stop);
+    const std::string line = request("cmd=cmd_chat_say&is_chat_listening=1&message=" + std::string(4000, 'x'));
+    connection speaker = connection::to(server.port);
+    while (!stop.stop_requested()) {
+        speaker.send(line);
+        read_reply(speaker);
+    }
+}
+
+void take_all_places(const test_server& server, int, const std::stop_token& stop) {
+    std::vector<connection> idle;
+    while (!stop.stop_requested()) {
+        if (idle.size() < 950)
+            idle.push_back(connection::to(server.port, "127.0.0.2"));
+        else
+            std::this_thread::sleep_for(10ms);
+    }
+}
+
 void greet(const test_server& server, int, const std::stop_token& stop) {
     while (!stop.stop_requested()) connection::tls_to(server.ssl_port);
 }
@@ -108,6 +158,11 @@ void claim_domains(const test_server&, int number, const std::stop_token& stop) 
 }
 
 constexpr attack attacks[] = {
+    {"100 slow pages at a time, for one address", 100, ask_from_one_address},
+    {"100 slow pages at a time, for ten addresses", 100, ask_from_ten_addresses},
+    {"100 connections that do not read a page of 9 MB", 100, leave_a_large_page},
+    {"100 clients that listen to a room and read nothing", 100, listen_to_nothing},
+    {"950 idle connections of one address", 1, take_all_places},
     {"40 connections with 64 KB of sign-ups each", 40, sign_up},
     {"100 connections that do not read their replies", 100, read_nothing},
     {"100 connections that do not read a file of 4 MB", 100, leave_a_large_file},
@@ -136,10 +191,24 @@ void endure(const test_server& server, const attack& attack) {
 
 int main() try {
     std::signal(SIGPIPE, SIG_IGN);
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = std::min<rlim_t>(files.rlim_max, 4096);
+    setrlimit(RLIMIT_NOFILE, &files);
+
     test_server server(std::string("log_info ") + ini_get_default(setting::log_info) +
                        "\njabber_gateways_enabled true\njabber_domain im.test\njabber_server_port " +
                        std::to_string(jabber_port));
     server.write("im_setup.exe", std::string(4'000'000, 'x'));
+    server.write("help/large.htm", std::string(9'000'000, 'x'));
+    // An unknown command gets this page, which takes some 80 ms.
+    std::string nothing, slow;
+    for (int i = 0; i < 600'000; i++) nothing += "||nothing||\\\n";
+    for (int i = 0; i < 5; i++) slow += "||include||nothing.htm||\\\n";
+    server.write("tpl/nothing.htm", nothing);
+    server.write("tpl/request_error.htm", slow);
+    write_many_users(server.path("users.dat"), 100);
+    write_groups(server.dir(), {test_group(1, " Hall", {group_flag::defaultpost})});
     if (!server.start()) return 1;
     std::printf("%-52s %7s %8s %8s %8s %8s\n", "", "asked", "median", "99 %", "longest", "more MB");
     open_the_same_page(server);

@@ -9,6 +9,7 @@
 #include "base/lang_get.h"
 #include "base/lib_time.h"
 #include "core/chan_loop.h"
+#include "core/chan_share.h"
 #include "core/fd_watch.h"
 #include "core/ini.h"
 #include "core/tcplib.h"
@@ -118,6 +119,7 @@ void chan_free(chan& c) {
     std::erase(peers, &c);
     if (c.fd >= 0) chan_close2(c, {.hard = true, .run_callbacks = false});
     chan_upper.on_gone(c, true);
+    chan_set_caller(c, nullptr);
 }
 
 void chan_sweep() {
@@ -164,6 +166,7 @@ int chan_max_allowed() {
 
 void chan_sethost(chan& c, int hid) {
     c.peer_hid = hid;
+    chan_set_caller(c, nullptr);  // what a server takes is not its address's
     std::erase(peers, &c);
     if (hid > 0) peers.push_back(&c);
 }

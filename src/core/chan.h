@@ -13,6 +13,7 @@
 #pragma once
 
 #include <any>
+#include <cstdint>
 #include <ctime>
 #include <functional>
 #include <memory>
@@ -27,6 +28,7 @@
 #include "core/tcp_ssl.h"
 
 struct chan;
+struct chan_caller;
 struct loggedin_entry;
 struct Uinf;
 
@@ -130,6 +132,13 @@ struct chan {
     time_t created = 0, last_activity = 0, last_read = 0, last_write = 0;
     std::string remote_ip;  // read it with chan_remote_ip
 
+    // What its address takes from the others (chan_share.h)
+    std::shared_ptr<chan_caller> caller;  // of an accepted connection, unless that is a link between servers
+    size_t counted_bytes = 0;             // of the output, in his account
+    int64_t written_bytes = 0;            // to the socket
+    int64_t taken_bytes = 0;              // by the peer, as of the latest time that he took some
+    time_t taken_time = 0;
+
     // Closing
     bool shutting_down = false;  // stays set once the channel has closed
     bool callbacks_pending = false;
@@ -148,7 +157,7 @@ struct chan {
     std::string body;
     chunked_body chunks;       // how far a chunked body has come
     size_t body_at = 0;        // for chan_ingetc
-    bool framed = false;       // head and body are complete and handed over
+    bool framed = false;       // head and body are complete; its handler has run, or its turn will come
     bool dispatching = false;  // its handler is running
     bool msie = false;
 
@@ -295,6 +304,7 @@ void chan_shutdown_continue(chan& c);  // for the loop, when the socket is ready
 void chan_do_callbacks(chan& c);       // those of a close that had to wait
 void chan_free_ssl(chan& c);
 void chan_connect_failed(chan& c);  // closes hard, sets connect_failed and runs the callbacks
+void chan_end(chan& c);             // closes hard and runs the callbacks, whatever the channel was doing
 
 // ---- The main loop's calls
 

@@ -9,6 +9,7 @@
 #include "core/chan.h"
 #include "core/chan_listen.h"
 #include "core/chan_loop.h"
+#include "core/chan_share.h"
 #include "core/ini.h"
 #include "core/tcplib.h"
 #include "core/web_out.h"
@@ -19,6 +20,7 @@ constexpr int shutdown_limit_s = 10;
 constexpr int server_link_silence_s = 60;
 
 void socket_has_closed(chan& c) {
+    chan_drop_output(c);
     chan_set_socket(c, -1);
     c.free_when_closed = true;
 }
@@ -141,6 +143,7 @@ bool chan_shutdown(chan& c) {
     }
     c.shutting_down = true;
     c.shutdown_time = time_now();
+    chan_drop_output(c);
     if (c.connecting) close_hard(c);  // there is no peer yet to wait for
     if (c.fd >= 0 && !shutdown_step(c, false)) {
         dmsg("Failed to shutdown chan %d\n", c.id);
@@ -179,10 +182,17 @@ void chan_connect_failed(chan& c) {
         chan_do_close(c);
 }
 
+void chan_end(chan& c) {
+    if (!c.shutting_down) c.callbacks_pending = true;
+    close_hard(c);
+    chan_do_callbacks(c);
+}
+
 void chan_idle() {
     time_t now = time_now();
     chan_main_check();
     for (chan* c : chan_getlist())
         if (c->listed) check_deadlines(*c, now);  // an earlier one's callback may have freed it
+    chan_share_idle();
     chan_sweep();
 }

@@ -10,6 +10,7 @@
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/chan_loop.h"
+#include "core/chan_share.h"
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tcplib.h"
@@ -62,6 +63,7 @@ bool chan_send(chan& c, std::string_view bytes) {
         return false;
     }
     c.output.append(bytes);
+    chan_count_output(c);
     chan_make_due(c);
     return true;
 }
@@ -95,6 +97,8 @@ void chan_write(chan& c) {
     c.last_activity = c.last_write = time_now();
     log_traffic(c, "sent", c.output.view().substr(0, written), c.secret_output);
     c.output.drop(written);
+    c.written_bytes += written;
+    chan_count_output(c);
     if (!c.sending() && c.on_drained) c.on_drained(c);
     if (c.input_backlog && chan_has_room(c)) chan_go_on_in_turn(c);
     chan_close_if_over(c);

@@ -9,6 +9,7 @@
 #include "base/safe.h"
 #include "base/safe_file.h"
 #include "core/chan_loop.h"
+#include "core/chan_share.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
@@ -105,14 +106,21 @@ void follow_bind_address() {
     }
 }
 
-// False when there is no room for it.
-bool admit(const chan& listener, int fd) {
-    chan_inc_tot_accepted();
+// Null when there is no place for it, even after somebody else has given one up.
+chan* new_accepted(int fd) {
+    std::shared_ptr<chan_caller> caller = chan_caller_at(tcp_get_add(fd));
+    if (chan_get_num_chans() >= chan_max_allowed()) chan_make_room(*caller);
     chan* c = chan_new(chan_class::accepted);
+    if (c) chan_set_caller(*c, std::move(caller));
+    return c;
+}
+
+void admit(const chan& listener, int fd) {
+    chan_inc_tot_accepted();
+    chan* c = new_accepted(fd);
     if (!c) {
         imsg("Rejecting connection - too many existing connections\n");
-        chan_upper.refuse(chan_refusal::too_many_connections, fd, nullptr);
-        return false;
+        return chan_upper.refuse(chan_refusal::too_many_connections, fd, nullptr);
     }
     c->type = chan_type::http;
     c->on_read = web_read;
@@ -131,7 +139,6 @@ bool admit(const chan& listener, int fd) {
          chan_remote_ip(*c).c_str());
     // The request has usually arrived with the connection.
     if (!c->ssl) chan_read_again(*c);
-    return true;
 }
 
 }  // namespace
@@ -221,7 +228,7 @@ bool chan_peer_allowed(int fd, setting patterns) {
 }
 
 chan* chan_admit(const chan& listener, int fd, const char* label) {
-    chan* c = chan_new(chan_class::accepted);
+    chan* c = new_accepted(fd);
     if (!c) return nullptr;
     chan_inc_tot_accepted();
     c->accepted = c->keep_alive = c->free_when_closed = true;
@@ -246,8 +253,8 @@ void chan_listen_read(chan& listener) {
     for (int fd; accepted < most_accepts_per_pass && (fd = tcp_accept(listener.fd)) >= 0; accepted++) {
         if (!chan_peer_allowed(fd, setting::connections_from))
             chan_bad_ip_message_and_close(fd);
-        else if (!admit(listener, fd))
-            return;
+        else
+            admit(listener, fd);
     }
     total += accepted;
     dmsg("Accepted %d connections (%lld total)\n", accepted, total);

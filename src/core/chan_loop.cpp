@@ -1,15 +1,18 @@
 #include "core/chan_loop.h"
 
 #include <algorithm>
-#include <deque>
+#include <memory>
 #include <utility>
+#include <vector>
 
 #include "base/emsg.h"
 #include "base/lib_time.h"
+#include "core/chan_share.h"
 #include "core/fd_watch.h"
 #include "core/kalto.h"
 #include "core/lib_active.h"
 #include "core/tcplib.h"
+#include "core/web.h"
 
 namespace {
 
@@ -17,7 +20,14 @@ constexpr int share_ms = 1;
 constexpr int stage_ms = 5;
 
 std::vector<int> due_ids;
-std::deque<int> greetings, backlogs;  // the ids of those who wait for their turn
+
+struct waiter {
+    int id;
+    std::shared_ptr<chan_caller> caller;
+};
+
+// Those who wait for their turn, in the order in which they came.
+std::vector<waiter> greetings, backlogs, requests;
 int64_t share_end_ms = 0, stage_end_ms = 0;
 
 bool wants_write(const chan& c) {
@@ -49,10 +59,14 @@ void begin_stage() {
     stage_end_ms = lib_milli_time() + stage_ms;
 }
 
-void run_callback(chan& c, bool is_read) {
-    chan_callback callback = is_read ? c.on_read : c.on_write;
+bool stage_is_over() {
+    return lib_milli_time() >= stage_end_ms;
+}
+
+void run_callback(chan& c, chan_callback callback, bool is_read) {
     if (!callback) return;
     dmsg("%s on chan %d\n", is_read ? "read" : "write", c.id);
+    const chan_charge charge(&c);
     kalto_time_cmd_start(is_read, c.id);
     share_end_ms = std::min(lib_milli_time() + share_ms, stage_end_ms);
     callback(c);
@@ -60,17 +74,36 @@ void run_callback(chan& c, bool is_read) {
 }
 
 void serve(chan& c, bool read, bool write) {
-    if (std::exchange(c.read_again, false) || read) run_callback(c, true);
+    if (std::exchange(c.read_again, false) || read) run_callback(c, c.on_read, true);
     if (!c.is_open() || c.connecting) return;
 
     c.due = c.read_again;
-    if (write || wants_write(c)) run_callback(c, false);
+    if (write || wants_write(c)) run_callback(c, c.on_write, false);
     if (c.is_open() && wants_read(c) && c.ssl_state && tcp_ssl_has_input(*c.ssl_state)) chan_read_again(c);
     chan_watch(c);
 }
 
-void wait_for_turn(chan& c, std::deque<int>& line) {
-    if (c.listed && !std::exchange(c.in_turn, true)) line.push_back(c.id);
+void wait_for_turn(chan& c, std::vector<waiter>& line) {
+    if (!c.listed || std::exchange(c.in_turn, true)) return;
+    line.push_back({c.id, c.caller});
+    if (c.caller) c.caller->waiting++;
+}
+
+bool must_read_first(const waiter& each) {
+    return each.caller && chan_must_read_first(*each.caller);
+}
+
+// Each that waits counts as a millisecond, so that a new address cannot have many served before it has used anything.
+double taken_ms(const waiter& each) {
+    return each.caller ? each.caller->used_ms + each.caller->waiting : 0;
+}
+
+bool comes_before(const waiter& a, const waiter& b) {
+    return std::pair(must_read_first(a), taken_ms(a)) < std::pair(must_read_first(b), taken_ms(b));
+}
+
+bool has_request_to_serve() {
+    return !std::ranges::all_of(requests, must_read_first);
 }
 
 void serve_ready(const fd_event& event, time_t now) {
@@ -107,11 +140,14 @@ void serve_due() {
     round.clear();
 }
 
-void serve_turns(std::deque<int>& line, void (*serve_one)(chan&)) {
+void serve_turns(std::vector<waiter>& line, void (*serve_one)(chan&)) {
     begin_stage();
-    for (size_t left = line.size(); left > 0 && lib_milli_time() < stage_end_ms; left--) {
-        chan* c = chan_find(line.front());
-        line.pop_front();
+    for (size_t left = line.size(); left > 0 && !stage_is_over(); left--) {
+        const auto next = std::ranges::min_element(line, comes_before);
+        if (&line == &requests && must_read_first(*next)) return;
+        chan* c = chan_find(next->id);
+        if (next->caller) next->caller->waiting--;
+        line.erase(next);
         if (!c) continue;
         c->in_turn = false;
         if (c->is_open() && !c->connecting) serve_one(*c);
@@ -127,18 +163,28 @@ void serve_backlog(chan& c) {
     chan_close_if_over(c);  // its output may have gone while there was still something to do
 }
 
+void serve_request(chan& c) {
+    run_callback(c, web_request_begin, true);
+    if (c.is_open()) serve(c, false, false);
+}
+
 }  // namespace
 
 bool tcp_waitchans(int wait_ms) {
-    const auto has_work = [] { return !due_ids.empty() || !greetings.empty() || !backlogs.empty(); };
+    const auto has_work = [] {
+        return !due_ids.empty() || !greetings.empty() || !backlogs.empty() || has_request_to_serve();
+    };
     auto events = fd_watch_wait(has_work() ? 0 : wait_ms);
     if (events.empty() && !has_work()) return false;
 
     kalto_timing_start(false);
     time_t now = time_now();
+    const bool had_requests = has_request_to_serve();
     begin_stage();
     for (const fd_event& event : events) serve_ready(event, now);
     serve_due();
+    // After something long, those who came meanwhile must be in line first.
+    if (had_requests || !stage_is_over()) serve_turns(requests, serve_request);
     serve_turns(greetings, serve_greeting);
     serve_turns(backlogs, serve_backlog);
     std::erase_if(due_ids, [](int id) {  // those that were served after all must not keep the next pass from waiting
@@ -164,6 +210,12 @@ void chan_read_again(chan& c) {
 
 bool chan_share_is_over() {
     return lib_milli_time() >= share_end_ms;
+}
+
+bool chan_request_waits(chan& c) {
+    if (!c.caller) return false;
+    wait_for_turn(c, requests);
+    return true;
 }
 
 void chan_go_on_in_turn(chan& c) {

@@ -4,10 +4,13 @@
 // output, which the socket nearly always takes, or input that select cannot see. So a request is accepted, read,
 // answered and shut down in one pass.
 //
-// Whoever sends much at once must not hold up the others. So a callback that serves what its input holds stops when its
-// share of the pass is over, and the channel goes on in turn with all that do the same, for a few milliseconds in each
-// pass. When many are ready at once, the shares end early: all but the first few get one request served each. Those who
-// greet us over SSL take turns too, since an answer to them costs a millisecond.
+// Nobody may hold up the others, whatever he asks for. So a complete HTTP request waits for its turn, which goes to the
+// address that has taken least of late (chan_share.h). It nearly always comes in the same pass, but after a long request
+// only in the next, when those who came meanwhile are in line too. Answers to our own requests, links between servers
+// and pushes never wait there.
+//
+// A callback that serves what its input holds stops when its share of the pass is over, and the channel goes on in turn
+// with all that do the same. Those who greet us over SSL take turns too, since an answer to them costs a millisecond.
 #pragma once
 
 #include "core/chan.h"
@@ -20,4 +23,5 @@ void chan_make_due(chan& c);     // it has fresh output
 void chan_read_again(chan& c);   // its read callback is to run without waiting for the socket
 
 bool chan_share_is_over();         // of the callback that runs
+bool chan_request_waits(chan& c);  // its complete request: then web_request_begin (web.h) is called in its turn
 void chan_go_on_in_turn(chan& c);  // c.input is a backlog until the read callback, called again, takes that mark off

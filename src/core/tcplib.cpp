@@ -3,8 +3,10 @@
 
 #include <arpa/inet.h>
 #include <fcntl.h>
+#include <linux/sockios.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -186,6 +188,11 @@ int tcp_read(int fd, std::span<char> buffer) {
 int tcp_write(int fd, std::string_view bytes, bool closing) {
     size_t length = std::min(bytes.size(), most_bytes_per_write);
     return transfer_result(send(fd, bytes.data(), length, MSG_NOSIGNAL | (closing ? MSG_MORE : 0)));
+}
+
+int tcp_unsent_bytes(int fd) {
+    int bytes = 0;
+    return ioctl(fd, SIOCOUTQ, &bytes) == 0 ? bytes : 0;
 }
 
 bool socket_close(int fd) {

@@ -30,6 +30,7 @@ int tcp_accept(int listen_fd);  // -1 when nobody waits
 int tcp_read(int fd, std::span<char> buffer);
 // At most 5,000,000 bytes. "closing" promises that the shutdown follows, so that both travel in one packet.
 int tcp_write(int fd, std::string_view bytes, bool closing = false);
+int tcp_unsent_bytes(int fd);  // written, but not acknowledged by the peer; 0 when that cannot be told
 
 // ---- Closing
 

@@ -74,7 +74,7 @@ bool take_body(chan& c) {
 }
 
 void dispatch(chan& c) {
-    c.framed = c.dispatching = true;
+    c.dispatching = true;
     c.on_request(c);
     c.dispatching = false;
 }
@@ -95,7 +95,7 @@ void web_read(chan& c) {
     dmsg("web read on chan %d\n", c.id);
     if (!chan_readin(c) || c.input.empty()) return;
     kalto_set_cmd("web_read");
-    if (!c.waiting) return web_request_process(c);
+    if (!c.framed) return web_request_process(c);
     imsg("Still processing waiting request\n");
     c.input_backlog = c.input.size() > most_read_ahead_bytes;
 }
@@ -114,9 +114,16 @@ void web_request_process(chan& c) {
         }
         if (!c.head && !web_headers(c)) return;
         if (!take_body(c)) return;
+        c.framed = true;
+        if (chan_request_waits(c)) return;
         dispatch(c);
         if (!c.waiting) end_request(c);
     }
+}
+
+void web_request_begin(chan& c) {
+    dispatch(c);
+    web_request_finish(c);
 }
 
 void web_request_finish(chan& c) {

@@ -5,7 +5,8 @@
 #include "core/chan.h"
 
 void web_read(chan& c);             // the read callback of HTTP channels
-void web_request_process(chan& c);  // serves every complete request in c.input, until one is parked
+void web_request_process(chan& c);  // serves every complete request in c.input, until one is parked or waits
+void web_request_begin(chan& c);    // the turn of one that has waited (chan_loop.h) has come
 
 // Ends a request that was parked, once its reply is queued and c.waiting is clear: the channel closes or goes on
 // with its next request. Every way of resuming ends here. It does nothing while the request is parked again or its

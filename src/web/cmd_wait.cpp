@@ -9,6 +9,7 @@
 #include "base/emsg.h"
 #include "base/lib_time.h"
 #include "core/chan.h"
+#include "core/chan_share.h"
 #include "core/ini.h"
 #include "core/web.h"
 #include "federation/link.h"
@@ -81,9 +82,9 @@ void resume_web_request(chan& c, wait_answer& answer) {
 
 void resume(int chan_id, wait_answer answer) {
     chan* c = chan_find(chan_id);
-    if (!c || !c->waiting || (!c->is_open() && !c->internal)) {
-        imsg("channel no longer waiting for results\n");
-    } else if (cur.chan == c) {
+    if (!c || !c->waiting || (!c->is_open() && !c->internal)) return imsg("channel no longer waiting for results\n");
+    const chan_charge charge(c);
+    if (cur.chan == c) {
         resume_running(*c, answer);
     } else if (cur.chan || cur.is_admin_cmd) {
         held_answers.push_back({chan_id, std::move(answer)});

@@ -20,6 +20,7 @@
 #include "base/safe.h"
 #include "base/safe_file.h"
 #include "core/chan.h"
+#include "core/chan_share.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
@@ -438,6 +439,10 @@ bool uprintf(const char* format, ...) {
 }
 
 bool uprintf_send(chan& c) {
+    if (chan_must_read_first(c)) {
+        pushed_text.clear();
+        return false;
+    }
     std::string head(status_ok);
     add_server(head);
     add_line(head, "KaltoMessage", "true");

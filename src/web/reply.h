@@ -98,7 +98,7 @@ bool cmd_do_send();                           // the reply's text goes into work
 // ---- Messages pushed to a listening desktop client: built and sent within one call, apart from any request
 
 [[gnu::format(printf, 1, 2)]] bool uprintf(const char* format, ...);
-bool uprintf_send(chan& c);  // false when the connection has no room; the text is gone either way
+bool uprintf_send(chan& c);  // false when the peer must read first what he has; the text is gone either way
 
 // ---- Refusals, written past the queue before the connection is closed
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/chan.h"
+#include "core/chan_share.h"
 #include "core/kalto.h"
 #include "core/lib_active.h"
 #include "web/cmd.h"
@@ -45,7 +46,9 @@ bool turns_continue() {
     if (jobs.empty()) return false;
     job next = std::move(jobs.front());
     jobs.pop_front();
-    if (next.needs_asker && !wait_ticket_holder(next.asker)) return true;
+    const chan* asker = wait_ticket_holder(next.asker);
+    if (next.needs_asker && !asker) return true;
+    const chan_charge charge(asker);
     if (take_turn(next.work))
         jobs.push_back(std::move(next));
     else if (wait_ticket_holder(next.asker))

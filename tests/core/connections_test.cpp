@@ -50,6 +50,12 @@ bool stays_silent(connection& peer, std::chrono::milliseconds time) {
     return silent;
 }
 
+std::string repeated(const std::string& text, int times) {
+    std::string all;
+    while (times-- > 0) all += text;
+    return all;
+}
+
 int days_from_now(const ASN1_TIME* time) {
     int days = 0, seconds = 0;
     ASN1_TIME_diff(&days, &seconds, nullptr, time);
@@ -220,28 +226,93 @@ TEST(Connections, SlowGreedyAndBarredPeersDoNotHarmTheOthers) {
     EXPECT_EQ(server.stop(), 0);
 }
 
-TEST(Connections, AFloodIsRefusedAboveTheLimitAndLeavesNothingBehind) {
+TEST(Connections, AFullHouseTakesAPlaceFromWhoeverHasMost) {
     test_server server("max_chans 800\n");
     ASSERT_TRUE(server.start());
-    // More than the high descriptors, and than the limit; the two listeners count too.
+    // More than the high descriptors; the two listeners count too.
     std::vector<connection> flood;
     for (int i = 0; i < 798; i++) {
         flood.push_back(connection::to(server.port));
         flood.back().send(kept_request);
         ASSERT_EQ(next_reply(flood.back()), blank_reply("keep-alive")) << i;
     }
-    for (int i = 0; i < 20; i++) {
-        std::string refusal = connection::to(server.port).read_all();
-        EXPECT_TRUE(refusal.starts_with("HTTP/1.1 200 OK") && contains(refusal, "too many")) << refusal;
-    }
-    EXPECT_TRUE(server.wait_for("log/info.log", "Too many open channels (800 of 800)"));
-    flood.front().send(kept_request);
-    EXPECT_EQ(next_reply(flood.front()), blank_reply("keep-alive"));
+    for (int i = 0; i < 20; i++)
+        ASSERT_EQ(answer_to(connection::to(server.port, i % 2 ? "127.0.0.1" : "127.0.0.2"), blank_request),
+                  blank_reply());
+    EXPECT_EQ(flood.front().read_all(), "");
+    EXPECT_TRUE(flood.front().ended());
+    flood.back().send(kept_request);
+    EXPECT_EQ(next_reply(flood.back()), blank_reply("keep-alive"));
 
     // A few free places serve any number of short connections, however fast they follow each other.
     for (int i = 0; i < 5; i++) flood.pop_back();
-    ASSERT_TRUE(eventually([&] { return server.get("/blank.htm").body == "<html></html>"; }));
     for (int i = 0; i < 100; i++) ASSERT_EQ(answer_to(connection::to(server.port), blank_request), blank_reply()) << i;
+    EXPECT_EQ(server.stop(), 0);
+}
+
+TEST(Connections, WhoHasOnlyOnePlaceKeepsIt) {
+    test_server server("max_chans 5\n");
+    ASSERT_TRUE(server.start());
+    std::vector<connection> guests;
+    for (const char* address : {"127.0.0.2", "127.0.0.3", "127.0.0.4"}) {
+        guests.push_back(connection::to(server.port, address));
+        guests.back().send(kept_request);
+        ASSERT_EQ(next_reply(guests.back()), blank_reply("keep-alive"));
+    }
+    const std::string refusal = connection::to(server.port, "127.0.0.5").read_all();
+    EXPECT_TRUE(refusal.starts_with("HTTP/1.1 200 OK") && contains(refusal, "too many")) << refusal;
+    EXPECT_TRUE(server.wait_for("log/info.log", "Too many open channels (5 of 5)"));
+    for (connection& guest : guests) {
+        guest.send(kept_request);
+        EXPECT_EQ(next_reply(guest), blank_reply("keep-alive"));
+    }
+}
+
+TEST(Connections, WhoHasTakenLeastIsServedNext) {
+    test_server server;
+    // An unknown command gets this page, which takes a while.
+    server.write("tpl/slow.htm", repeated("||nothing||\\\n", 100'000));
+    server.write("tpl/request_error.htm", repeated("||include||slow.htm||\\\n", 10));
+    ASSERT_TRUE(server.start());
+    std::vector<connection> greedy;
+    for (int i = 0; i < 40; i++) {
+        greedy.push_back(connection::to(server.port, "127.0.0.2"));
+        greedy.back().send(get_request("/parlevo?cmd=nothing"));
+    }
+    EXPECT_EQ(answer_to(connection::to(server.port, "127.0.0.3"), blank_request), blank_reply());
+    int served_before = 0;
+    for (connection& each : greedy) {
+        each.patience = 0ms;
+        served_before += !each.read(1).empty();
+        each.patience = 30s;
+    }
+    EXPECT_LT(served_before, 20);
+    for (int i = 0; i < 30; i++) greedy.pop_back();  // their requests are not begun any more
+    for (connection& each : greedy) EXPECT_TRUE(contains(each.read_all(), "HTTP/1.1 200 OK"));
+    EXPECT_EQ(server.stop(), 0);
+}
+
+TEST(Connections, WhoReadsNothingKeepsNoMemoryFromOthers) {
+    test_server server;
+    server.write("help/large.htm", repeated(std::string(99, 'x') + "\n", 80'000));
+    ASSERT_TRUE(server.start());
+    const auto ask_for_it = [&](const char* address) {
+        connection peer = connection::to(server.port, address);
+        peer.send(get_request("/help/large.htm"));
+        return peer;
+    };
+    connection slow = ask_for_it("127.0.0.4");
+    std::vector<connection> deaf;
+    for (int i = 0; i < 30; i++) deaf.push_back(ask_for_it("127.0.0.2"));
+
+    // Meanwhile others are served, and who reads slowly gets all of it.
+    size_t got = 0;
+    while (!server.wait_for("log/info.log", "bytes unread", 200ms) && got < 7'000'000) {
+        EXPECT_EQ(answer_to(connection::to(server.port, "127.0.0.3"), blank_request), blank_reply());
+        got += slow.read(20'000).size();
+    }
+    EXPECT_LT(got, 7'000'000u);
+    EXPECT_GT(got + slow.read_all().size(), 8'000'000u);
     EXPECT_EQ(server.stop(), 0);
 }
 

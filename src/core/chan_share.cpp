@@ -1,0 +1,136 @@
+#include "core/chan_share.h"
+
+#include <malloc.h>
+
+#include <algorithm>
+#include <chrono>
+#include <ranges>
+#include <tuple>
+#include <unordered_map>
+#include <utility>
+
+#include "base/emsg.h"
+#include "base/lib_time.h"
+#include "core/chan.h"
+#include "core/tcplib.h"
+
+namespace {
+
+constexpr size_t most_unread_bytes = 64 * 1024 * 1024;  // by everybody
+constexpr size_t caller_unread_bytes = 64 * 1024;       // by one address, once there is more than that
+constexpr int deaf_after_s = 10;                        // a phone that changes its network pauses for some seconds
+constexpr double forgotten_ms = 0.01;
+
+std::unordered_map<uint32_t, std::shared_ptr<chan_caller>> callers;  // by address, in network order
+size_t unread_bytes = 0;
+double charged_ms = 0;  // to anybody, since the start
+bool memory_is_due = false;
+
+double now_ms() {
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+// The socket takes megabytes by itself, so only what the peer has acknowledged tells that he reads.
+void look_whether_he_reads(chan& c, time_t now) {
+    const int64_t taken = c.written_bytes - tcp_unsent_bytes(c.fd);
+    if (c.sending() && taken <= c.taken_bytes) return;
+    c.taken_bytes = taken;
+    c.taken_time = now;
+}
+
+void end_the_deaf(std::vector<chan*> deaf) {
+    std::ranges::sort(deaf, std::greater(), [](const chan* c) { return chan_out_size(*c); });
+    for (chan* c : deaf) {
+        if (unread_bytes <= most_unread_bytes / 2) return;
+        imsg("Ending channel %d, which leaves %d bytes unread\n", c->id, static_cast<int>(chan_out_size(*c)));
+        chan_end(*c);
+    }
+}
+
+}  // namespace
+
+std::shared_ptr<chan_caller> chan_caller_at(uint32_t address) {
+    std::shared_ptr<chan_caller>& caller = callers[address];
+    if (!caller) caller = std::make_shared<chan_caller>();
+    return caller;
+}
+
+void chan_set_caller(chan& c, std::shared_ptr<chan_caller> caller) {
+    if (c.caller) {
+        c.caller->unread_bytes -= c.counted_bytes;
+        unread_bytes -= std::exchange(c.counted_bytes, 0);
+    }
+    c.caller = std::move(caller);
+    chan_count_output(c);
+}
+
+chan_charge::chan_charge(const chan* c)
+    : caller_(c ? c->caller : nullptr), start_ms_(now_ms()), charged_before_ms_(charged_ms) {}
+
+chan_charge::~chan_charge() {
+    if (!caller_) return;
+    const double took_ms = now_ms() - start_ms_ - (charged_ms - charged_before_ms_);
+    caller_->used_ms += took_ms;
+    charged_ms += took_ms;
+}
+
+void chan_count_output(chan& c) {
+    if (!c.caller) return;
+    const size_t change = c.output.size() - std::exchange(c.counted_bytes, c.output.size());  // it may wrap
+    c.caller->unread_bytes += change;
+    unread_bytes += change;
+}
+
+void chan_drop_output(chan& c) {
+    if (!c.caller) return;
+    c.output.clear();
+    chan_count_output(c);
+}
+
+bool chan_must_read_first(const chan_caller& caller) {
+    return unread_bytes > most_unread_bytes && caller.unread_bytes > caller_unread_bytes;
+}
+
+bool chan_must_read_first(const chan& c) {
+    return c.caller && chan_must_read_first(*c.caller);
+}
+
+void chan_make_room(const chan_caller& newcomer) {
+    const std::vector<chan*> all = chan_getlist();
+    std::unordered_map<const chan_caller*, int> places;
+    for (const chan* c : all)
+        if (c->caller) places[c->caller.get()]++;
+    const auto fullest = std::ranges::max_element(places, {}, [](const auto& each) { return each.second; });
+    if (fullest == places.end() || fullest->second < 2) return;
+
+    // One more of his own is no reason to lose a request that he waits for.
+    const bool is_his_own = fullest->first == &newcomer;
+    auto his = all | std::views::filter([&](const chan* c) {
+                   return c->caller.get() == fullest->first && !(is_his_own && c->framed);
+               });
+    const auto silent =
+        std::ranges::min_element(his, {}, [](const chan* c) { return std::tuple(c->framed, c->last_activity, c->id); });
+    if (silent == his.end()) return;
+    imsg("All places are taken, and channel %d gives up its own\n", (*silent)->id);
+    chan_end(**silent);
+    chan_free(**silent);
+}
+
+void chan_share_idle() {
+    for (const auto& [address, caller] : callers) caller->used_ms /= 2;
+    std::erase_if(callers,
+                  [](const auto& each) { return each.second.use_count() == 1 && each.second->used_ms < forgotten_ms; });
+
+    const time_t now = time_now();
+    std::vector<chan*> deaf;
+    for (chan* c : chan_getlist()) {
+        if (!c->caller || c->fd < 0) continue;
+        look_whether_he_reads(*c, now);
+        if (now - c->taken_time >= deaf_after_s) deaf.push_back(c);
+    }
+    if (unread_bytes > most_unread_bytes) {
+        memory_is_due = true;
+        end_the_deaf(std::move(deaf));
+    }
+    if (unread_bytes <= most_unread_bytes / 2 && std::exchange(memory_is_due, false)) malloc_trim(0);
+}
