@@ -17,6 +17,7 @@ namespace {
 constexpr int browsers = 60, busy_rounds = 20;
 constexpr std::chrono::milliseconds busy_time = 50ms, attack_time = 8s;
 constexpr size_t packet_bytes = 64 * 1024;
+constexpr const char* greedy_address = "127.0.0.2";
 const std::string kept = "Connection: keep-alive\r\n";
 
 double percentile(std::vector<double> values, double share) {
@@ -78,7 +79,7 @@ void sign_up(const test_server& server, int number, const std::stop_token& stop)
 }
 
 void send_and_leave(const test_server& server, std::string_view requests, const std::stop_token& stop) {
-    connection peer = connection::to(server.port);
+    connection peer = connection::to(server.port, greedy_address);
     peer.send(requests);
     while (!stop.stop_requested()) std::this_thread::sleep_for(10ms);
 }
@@ -101,7 +102,7 @@ void ask_for_slow_pages(const test_server& server, const std::string& address, c
 }
 
 void ask_from_one_address(const test_server& server, int, const std::stop_token& stop) {
-    ask_for_slow_pages(server, "127.0.0.2", stop);
+    ask_for_slow_pages(server, greedy_address, stop);
 }
 
 void ask_from_ten_addresses(const test_server& server, int number, const std::stop_token& stop) {
@@ -115,13 +116,14 @@ void leave_a_large_page(const test_server& server, int, const std::stop_token& s
 void listen_to_nothing(const test_server& server, int number, const std::stop_token& stop) {
     test_user user(server, many_users_name(number + 1), desktop_client);
     user.password = many_users_password;
+    user.address = greedy_address;
     if (!user.login()) throw std::runtime_error(user.name + " cannot log in");
     const auto request = [&](const std::string& fields) {
         return post_request("/parlevo", fields + "&gid=1&v1=2.9e&tok=" + user.token, kept);
     };
     if (number > 0) return send_and_leave(server, request("cmd=cmd_changes&zelvik_listen=true"), stop);
     const std::string line = request("cmd=cmd_chat_say&is_chat_listening=1&message=" + std::string(4000, 'x'));
-    connection speaker = connection::to(server.port);
+    connection speaker = connection::to(server.port, greedy_address);
     while (!stop.stop_requested()) {
         speaker.send(line);
         read_reply(speaker);
@@ -132,7 +134,7 @@ void take_all_places(const test_server& server, int, const std::stop_token& stop
     std::vector<connection> idle;
     while (!stop.stop_requested()) {
         if (idle.size() < 950)
-            idle.push_back(connection::to(server.port, "127.0.0.2"));
+            idle.push_back(connection::to(server.port, greedy_address));
         else
             std::this_thread::sleep_for(10ms);
     }
@@ -212,6 +214,8 @@ int main() try {
     if (!server.start()) return 1;
     std::printf("%-52s %7s %8s %8s %8s %8s\n", "", "asked", "median", "99 %", "longest", "more MB");
     open_the_same_page(server);
+    for (const char* page : {"/help/large.htm", "/parlevo?cmd=nothing"})
+        server.get(page);  // once read, they stay in memory
     for (const attack& each : attacks) endure(server, each);
 } catch (const std::exception& failure) {  // caught, so that the server is stopped
     std::fprintf(stderr, "%s\n", failure.what());

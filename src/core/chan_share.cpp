@@ -19,6 +19,7 @@ namespace {
 constexpr size_t most_unread_bytes = 64 * 1024 * 1024;  // by everybody
 constexpr size_t caller_unread_bytes = 64 * 1024;       // by one address, once there is more than that
 constexpr int deaf_after_s = 10;                        // a phone that changes its network pauses for some seconds
+constexpr int deaf_and_in_the_way_after_s = 3;          // others of its address wait until somebody reads or goes
 constexpr double forgotten_ms = 0.01;
 
 std::unordered_map<uint32_t, std::shared_ptr<chan_caller>> callers;  // by address, in network order
@@ -126,7 +127,8 @@ void chan_share_idle() {
     for (chan* c : chan_getlist()) {
         if (!c->caller || c->fd < 0) continue;
         look_whether_he_reads(*c, now);
-        if (now - c->taken_time >= deaf_after_s) deaf.push_back(c);
+        const int patience_s = c->caller->waiting > 0 ? deaf_and_in_the_way_after_s : deaf_after_s;
+        if (now - c->taken_time >= patience_s) deaf.push_back(c);
     }
     if (unread_bytes > most_unread_bytes) {
         memory_is_due = true;
