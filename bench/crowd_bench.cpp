@@ -1,6 +1,6 @@
 // How long a visitor waits for the smallest page while others are many, or greedy, and what they make the server keep.
 // Run it with `bench/run.sh crowd`. Aims: no second's wait for 60 browsers that ask at once; 200 ms for any request,
-// and 100 MB, under all the rest.
+// and 130 MB more than before, under all the rest.
 #include <sys/resource.h>
 
 #include <csignal>
