@@ -98,11 +98,15 @@ std::map<std::string, number_list> scan(const std::vector<std::string>& articles
 }
 
 fts_result search(const fts_options& options, std::vector<std::string> terms, int hits) {
-    return fts_search(options, {.terms = std::move(terms),
-                                .match_all = true,
-                                .to = hits - 1,
-                                .may_search = [](int) { return true; },
-                                .is_valid = [](int, int) { return true; }});
+    fts_result result;
+    fts_search(options,
+               {.terms = std::move(terms),
+                .match_all = true,
+                .to = hits - 1,
+                .may_search = [](int) { return true; },
+                .is_valid = [](int, int) { return true; }},
+               result)([] { return false; });
+    return result;
 }
 
 // Of a word that has more articles than a search reads, the hits must be the oldest, and nearly as many as that.

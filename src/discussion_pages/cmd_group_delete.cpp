@@ -181,9 +181,8 @@ void cmd_delete_multi2(chan& c) {
         if (article.gid > 0 && article.number > 0) ticked.articles.push_back(article);
     }
     change_ticked(c, std::move(ticked), [&c](const ticked_rows& rows) {
-        tpl_set("message", lang_stringf("Successfully deleted %d articles (failed to delete %d articles)", rows.done,
-                                        rows.failed));
-        cmd_ft_search(c);
+        ft_search_show(
+            c, lang_stringf("Successfully deleted %d articles (failed to delete %d articles)", rows.done, rows.failed));
     });
 }
 

@@ -164,23 +164,32 @@ void set_results(const item_query& query, found_items found) {
     });
 }
 
-const command_table commands{
-    {chain::any_user, 16, "ft_search", match::either, cmd_ft_search},
-};
-
-}  // namespace
-
-void cmd_ft_search(chan&) {
-    tpl_set_callback({});
-    if (!ini_true(setting::fts_enabled)) return cmd_ok_lang(false, "Full Text Searching is not enabled on this server");
-
+void show_page(const std::string& message, const found_items* found) {
     const item_query query = read_form();
-    // One who may not use discussions can open none of their articles.
-    if (!query.words.empty())
-        set_results(query, user_can_use_discussions(cmd_cur_inf()) ? item_search(query) : found_items());
+    tpl_set_callback({});
+    if (found) set_results(query, *found);
+    if (!message.empty()) tpl_set("message", message);
     cmd_tpl_set_item_target();
     tpl_set_int("hid", host_id());
     tpl_set_on("is_ft_search", true);
     tpl_set_on("can_delete", cur.user.isroot || user_can_delete_articles(cmd_cur_inf()));
     tpl_show2("ft_search.htm");
+}
+
+const command_table commands{
+    {chain::any_user, 16, "ft_search", match::either, [](chan& c) { ft_search_show(c, ""); }},
+};
+
+}  // namespace
+
+void ft_search_show(chan& c, const std::string& message) {
+    if (!ini_true(setting::fts_enabled)) return cmd_ok_lang(false, "Full Text Searching is not enabled on this server");
+
+    const item_query query = read_form();
+    if (query.words.empty()) return show_page(message, nullptr);
+    const auto found = std::make_shared<found_items>();
+    const auto show = [message, found] { show_page(message, found.get()); };
+    // One who may not use discussions can open none of their articles.
+    if (!user_can_use_discussions(cmd_cur_inf())) return show();
+    cmd_search_in_turns(c, item_search(query, found), show);
 }

@@ -12,6 +12,7 @@
 #include "discussions/item_index.h"
 #include "discussions/item_text.h"
 #include "web/lang.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -55,28 +56,38 @@ clue clue_of(const idx_item& item) {
     return {message_id_hash(item.message_id), subject_hash(item.subject), item.reply_to};
 }
 
-// Those of all the group's items, as far as they can be read. Null for an unknown group.
+group_clues& clues_so_far(const gdat& group) {
+    if (num_clues > max_clues && !by_gid.contains(group.gid)) item_find_forget_all();
+    group_clues& known = by_gid[group.gid];
+    const int first = std::max(group.min, 1),
+              num_expired = std::clamp(first - known.first, 0, known.end() - known.first);
+    known.clues.erase(known.clues.begin(), known.clues.begin() + num_expired);
+    known.first = first;
+    num_clues -= num_expired;
+    return known;
+}
+
+// One more bucket; false when those of all the group's items are there, as far as they can be read.
+bool read_clues(const gdat& group, group_clues& known) {
+    if (known.end() > group.max) return false;
+    const int bucket = item_bucket_of(known.end()), unread = known.end();
+    const std::optional<std::vector<idx_item>> items = idx_read_bucket(group.gid, bucket);
+    const int last = std::min(group.max, rel_to_val(bucket) + item_idx_size - 1);
+    known.clues.resize(last - known.first + 1);
+    num_clues += last - unread + 1;
+    if (items)
+        for (const idx_item& item : *items)
+            if (item.number >= unread && item.number <= last) known.clues[item.number - known.first] = clue_of(item);
+    return true;
+}
+
+// Null for an unknown group.
 const group_clues* clues_of(int gid) {
     const gdat* group = group_local(gid);
     if (!group) return nullptr;
-    if (num_clues > max_clues && !by_gid.contains(gid)) item_find_forget_all();
-    group_clues& known = by_gid[gid];
-    num_clues -= known.clues.size();
-
-    const int first = std::max(group->min, 1);
-    known.clues.erase(known.clues.begin(),
-                      known.clues.begin() + std::clamp(first - known.first, 0, known.end() - known.first));
-    known.first = first;
-    while (known.end() <= group->max) {
-        const int bucket = item_bucket_of(known.end()), unread = known.end();
-        const std::optional<std::vector<idx_item>> items = idx_read_bucket(gid, bucket);
-        const int last = std::min(group->max, rel_to_val(bucket) + item_idx_size - 1);
-        known.clues.resize(last - first + 1);
-        if (!items) continue;
-        for (const idx_item& item : *items)
-            if (item.number >= unread && item.number <= last) known.clues[item.number - first] = clue_of(item);
+    group_clues& known = clues_so_far(*group);
+    while (read_clues(*group, known)) {
     }
-    num_clues += known.clues.size();
     return &known;
 }
 
@@ -160,6 +171,17 @@ std::vector<int> item_get_replies_to(int gid, int n, size_t max) {
         number++;
     }
     return replies;
+}
+
+void item_find_prepare() {
+    turns_begin([gids = group_local_gids()](const turn& time) mutable {
+        while (!gids.empty() && num_clues < max_clues) {
+            const gdat* group = group_local(gids.back());
+            if (!group || !read_clues(*group, clues_so_far(*group))) gids.pop_back();
+            if (time.is_over()) return true;
+        }
+        return false;
+    });
 }
 
 void item_find_note(int gid, const idx_item& written) {

@@ -1,5 +1,5 @@
 // item_find.h: message ids, and finding the items of a local group by message id, subject and thread.
-// Owns a small table in memory for each group that was searched, so that only the first search reads its index.
+// Owns a small table in memory for each group. All are read between the first requests, or else by the first search.
 #pragma once
 
 #include <optional>
@@ -26,6 +26,8 @@ int item_find_subject(int gid, std::string_view subject);  // exactly, but for a
 int item_original(int gid, int n);             // the first item of its thread, perhaps itself; -1 when n is not live
 int item_find_last_in_thread(int gid, int n);  // the live item behind which a reply to n is linked; -1 for none
 std::vector<int> item_get_replies_to(int gid, int n, size_t max);  // the live direct replies, oldest first
+
+void item_find_prepare();  // at the start
 
 // ---- For the index
 void item_find_note(int gid, const idx_item& written);

@@ -2,10 +2,12 @@
 #pragma once
 
 #include <ctime>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "discussions/item_record.h"
+#include "web/turns.h"
 
 enum class search_field { anywhere = 0, subject = 1, author = 2 };
 enum class search_order { score, date, group };
@@ -34,5 +36,5 @@ struct found_items {
     int num_matches = 0;  // exact on the last page; before it, some that will not be shown may be counted
 };
 
-// Only accepted articles of discussion groups are found, never a chat line.
-found_items item_search(const item_query& query);
+// Only accepted articles of discussion groups are found, never a chat line. `found` is complete when the work is done.
+turn_work item_search(item_query query, const std::shared_ptr<found_items>& found);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <optional>
 #include <tuple>
 #include <unordered_map>
@@ -18,7 +19,8 @@
 
 namespace {
 
-constexpr size_t records_per_read = 2'730;
+constexpr size_t piece_bytes = 2'730 * fts_word_record_bytes;  // of the list of words, in one step
+constexpr int postings_per_step = 100;
 constexpr size_t word_at = fts_word_record_bytes - fts_word_bytes;
 
 // ---- The files
@@ -59,11 +61,25 @@ struct index_files {
     const disk_file hash2, words, points;
     const struct stat hash2_status = status_of(hash2);
     const int64_t hashed = count_hashed(hash1, hash2);  // the first so many of words.fts are in the hash files
-    // Those records. Only their words hold for long. A mapping would save the copy, but whoever looks at a page that
-    // has been cut off, or that the disk cannot read, is killed.
-    const std::string known = words ? words.read_up_to(0, size_t(hashed) * fts_word_record_bytes).value_or("") : "";
+    // Those records, as far as they have been read. Only their words hold for long. A mapping would save the copy, but
+    // whoever looks at a page that has been cut off, or that the disk cannot read, is killed.
+    std::string known;
+    bool is_read = false;
     time_t looked_at = time_now();
 };
+
+// Goes on with `known`; false when that is complete.
+bool read_known(index_files& files) {
+    if (files.is_read) return false;
+    const size_t size = size_t(files.hashed) * fts_word_record_bytes;
+    files.known.reserve(size);
+    const std::string piece =
+        files.words.read_up_to(int64_t(files.known.size()), std::min(piece_bytes, size - files.known.size()))
+            .value_or("");
+    files.known += piece;
+    files.is_read = piece.empty() || files.known.size() == size;
+    return !files.is_read;
+}
 
 // The indexer replaces words, postings and hash files in this order, so a new hash2.fts tells of them all. Only a kill
 // between them leaves the old one, and then it is enough to look once a second.
@@ -78,33 +94,29 @@ bool are_current(index_files& files, const fts_options& options) {
            (is_at(fts_dir(options, "words.fts"), files.words) && is_at(fts_point_path(options), files.points));
 }
 
-std::optional<index_files> open_files;  // from one search to the next
+std::shared_ptr<index_files> open_files;  // from one search to the next
 
-const index_files& open_index(const fts_options& options) {
-    if (!open_files || !are_current(*open_files, options)) open_files.emplace(options);
-    return *open_files;
+std::shared_ptr<index_files> open_index(const fts_options& options) {
+    if (!open_files || !are_current(*open_files, options)) open_files = std::make_shared<index_files>(options);
+    return open_files;
 }
 
 // ---- Words
 
-// Hands `visit` the records from `first` on whose word holds `part`, until it says false.
+// Hands `visit` the records in the piece at `offset` whose word holds `part`, until it says false. The next piece's
+// offset; nothing when there is none, or no need of it.
 template <class visitor>
-void scan_words(const disk_file& words, int64_t first, std::string_view part, visitor visit) {
-    const int64_t size = words.size();
-    for (int64_t offset = first * int64_t{fts_word_record_bytes}; offset < size;
-         offset += records_per_read * fts_word_record_bytes) {
-        const std::string bytes =
-            words.read_up_to(offset, std::min<size_t>(records_per_read * fts_word_record_bytes, size - offset))
-                .value_or("");
-        const char* const end = bytes.data() + bytes.size() - bytes.size() % fts_word_record_bytes;
-        for (const char* at = bytes.data();
-             (at = static_cast<const char*>(memmem(at, end - at, part.data(), part.size())));) {
-            const char* const stored = at - (at - bytes.data()) % fts_word_record_bytes;
-            const fts_word_record record = fts_word_record_decode(stored);
-            if (fts_word_text(record.word).find(part) != part.npos && !visit(record)) return;
-            at = stored + fts_word_record_bytes;
-        }
+std::optional<int64_t> scan_words(const disk_file& words, int64_t offset, std::string_view part, visitor visit) {
+    const std::string bytes = words.read_up_to(offset, piece_bytes).value_or("");
+    const char* const end = bytes.data() + bytes.size() - bytes.size() % fts_word_record_bytes;
+    for (const char* at = bytes.data();
+         (at = static_cast<const char*>(memmem(at, end - at, part.data(), part.size())));) {
+        const char* const stored = at - (at - bytes.data()) % fts_word_record_bytes;
+        const fts_word_record record = fts_word_record_decode(stored);
+        if (fts_word_text(record.word).find(part) != part.npos && !visit(record)) return {};
+        at = stored + fts_word_record_bytes;
     }
+    return bytes.size() == piece_bytes ? std::optional(offset + int64_t(piece_bytes)) : std::nullopt;
 }
 
 // The offsets of the words in one bucket.
@@ -115,8 +127,7 @@ std::string read_bucket(const index_files& files, int bucket) {
     return begin <= end ? files.hash2.read_at(begin, size_t(end - begin)).value_or("") : "";
 }
 
-// The words that have come since the hash files were written stand at the end of words.fts, and are found there.
-std::optional<fts_word_record> fts_index_find(const index_files& files, const fts_word& word) {
+std::optional<fts_word_record> find_hashed(const index_files& files, const fts_word& word) {
     const std::string list = read_bucket(files, fts_hash(word));
     for (size_t at = 0; at + 4 <= list.size(); at += 4) {
         const size_t offset = get_be32(&list[at]);
@@ -128,30 +139,7 @@ std::optional<fts_word_record> fts_index_find(const index_files& files, const ft
         const fts_word_record record = fts_word_record_decode(bytes);
         if (record.word == word) return record;
     }
-    std::optional<fts_word_record> found;
-    scan_words(files.words, files.hashed, fts_word_text(word), [&](const fts_word_record& each) {
-        if (each.word == word) found = each;
-        return !found;
-    });
-    return found;
-}
-
-std::vector<fts_posting> read_term(const fts_options& options, const index_files& files, const fts_word& word,
-                                   bool substring, int slots_left) {
-    std::vector<fts_posting> postings;
-    const auto read = [&](const fts_word_record& record) {
-        fts_read_chain(files.points, options.index_time, record, slots_left, postings);
-        return slots_left > 0;
-    };
-    const std::string_view text = fts_word_text(word);
-    if (text.empty()) return postings;
-    if (substring && text.size() >= options.min_substring_length)
-        scan_words(files.words, 0, text, read);
-    else if (const std::optional<fts_word_record> record = fts_index_find(files, word))
-        read(*record);
-    else
-        imsg("Word %s not in index\n", std::string(text).c_str());
-    return postings;
+    return {};
 }
 
 // ---- Items
@@ -186,6 +174,7 @@ void keep_common(std::vector<fts_hit>& matches, const std::vector<fts_hit>& of_t
 class posting_filter {
 public:
     posting_filter(const fts_options& options, const fts_query& query) : options_(options), query_(query) {}
+    posting_filter(const posting_filter&) = delete;
 
     bool passes(const fts_posting& posting) {
         if (options_.index_time && query_.before > 0 && posting.day > query_.before / fts_day_s) return false;
@@ -205,41 +194,132 @@ private:
     bool last_passes_ = false;
 };
 
-std::vector<fts_hit> gather(const fts_options& options, const fts_query& query) {
-    const index_files& files = open_index(options);
-    if (!files.words || !files.points) return {};
-    const fts_xtable table = fts_table_init(options);
-    posting_filter filter(options, query);
-    const int nterms = int(std::min(query.terms.size(), fts_max_terms));
-
-    std::vector<fts_hit> all;
-    for (int j = 0; j < nterms; j++) {
-        const fts_word word = fts_fix_word(table, query.terms[j]).word;
-        std::vector<fts_hit> of_term;
-        for (const fts_posting& each : read_term(options, files, word, query.substring, options.wtotal / nterms))
-            if (filter.passes(each)) of_term.push_back({each.gid, each.number, each.score * (nterms - j), each.day});
-        if (!std::ranges::is_sorted(of_term, sort_point)) std::ranges::sort(of_term, sort_point);
-        merge_same_items(of_term, [](fts_hit& kept, const fts_hit& again) {
-            kept.score = std::min(kept.score + again.score, fts_score_max);
-        });
-        const int for_further_term = fts_score_max * nterms;
-        if (query.match_all && j > 0) {
-            keep_common(all, of_term, for_further_term);
-        } else {
-            const auto middle = all.insert(all.end(), of_term.begin(), of_term.end());
-            std::inplace_merge(all.begin(), middle, all.end(), sort_point);
-            merge_same_items(
-                all, [=](fts_hit& kept, const fts_hit& further) { kept.score += for_further_term + further.score; });
-        }
-    }
-    return all;
-}
-
 // The greatest comes first. The number settles what is equal otherwise, so that pages neither repeat nor skip an item.
 std::tuple<int, int, int, int> rank_key(const fts_hit& hit, fts_order order) {
     if (order == fts_order::date) return {hit.day, hit.score, -hit.gid, hit.number};
     if (order == fts_order::group) return {-hit.gid, hit.score, hit.day, hit.number};
     return {hit.score, hit.day, -hit.gid, hit.number};
+}
+
+// ---- The search
+
+// A term's way to its items.
+struct running_term {
+    fts_word word;
+    bool substring;
+    int slots_left;
+    std::optional<int64_t> scan_offset = {};  // of the words that are still to be looked at
+    std::vector<fts_posting> postings = {};
+    size_t num_filtered = 0;
+    std::vector<fts_hit> hits = {};
+};
+
+struct running_search {
+    running_search(const fts_options& its_options, fts_query its_query, fts_result& its_result)
+        : options(its_options), query(std::move(its_query)), result(its_result) {}
+
+    const fts_options options;
+    const fts_query query;
+    fts_result& result;
+    const std::shared_ptr<index_files> files = open_index(options);
+    const fts_xtable table = fts_table_init(options);
+    const int num_terms = int(std::min(query.terms.size(), fts_max_terms));
+    posting_filter filter{options, query};
+
+    int next_term = 0;
+    std::optional<running_term> term;
+    std::vector<fts_hit> matches;
+    bool is_ranking = false;
+    int rank = 0;
+};
+
+// The words that have come since the hash files were written stand at the end of words.fts, and are found there.
+void begin_term(running_search& search) {
+    const fts_word word = fts_fix_word(search.table, search.query.terms[search.next_term]).word;
+    const std::string_view text = fts_word_text(word);
+    running_term& term = search.term.emplace(
+        running_term{word, search.query.substring && text.size() >= search.options.min_substring_length,
+                     search.options.wtotal / search.num_terms});
+    if (text.empty()) return;
+    if (term.substring)
+        term.scan_offset = 0;
+    else if (const std::optional<fts_word_record> record = find_hashed(*search.files, word))
+        fts_read_chain(search.files->points, search.options.index_time, *record, term.slots_left, term.postings);
+    else
+        term.scan_offset = search.files->hashed * int64_t{fts_word_record_bytes};
+}
+
+void scan_for_term(const running_search& search, running_term& term) {
+    const auto read = [&](const fts_word_record& record) {
+        if (!term.substring && record.word != term.word) return true;
+        fts_read_chain(search.files->points, search.options.index_time, record, term.slots_left, term.postings);
+        return term.substring && term.slots_left > 0;
+    };
+    term.scan_offset = scan_words(search.files->words, *term.scan_offset, fts_word_text(term.word), read);
+    if (!term.scan_offset && term.postings.empty())
+        imsg("Word %s not in index\n", std::string(fts_word_text(term.word)).c_str());
+}
+
+void filter_postings(running_search& search, running_term& term) {
+    const size_t end = std::min(term.postings.size(), term.num_filtered + postings_per_step);
+    for (; term.num_filtered < end; term.num_filtered++) {
+        const fts_posting& each = term.postings[term.num_filtered];
+        if (search.filter.passes(each))
+            term.hits.push_back({each.gid, each.number, each.score * (search.num_terms - search.next_term), each.day});
+    }
+}
+
+void end_term(running_search& search) {
+    std::vector<fts_hit> of_term = std::move(search.term->hits), &all = search.matches;
+    search.term.reset();
+    if (!std::ranges::is_sorted(of_term, sort_point)) std::ranges::sort(of_term, sort_point);
+    merge_same_items(of_term, [](fts_hit& kept, const fts_hit& again) {
+        kept.score = std::min(kept.score + again.score, fts_score_max);
+    });
+    const int for_further_term = fts_score_max * search.num_terms;
+    const bool is_first = search.next_term++ == 0;
+    if (search.query.match_all && !is_first) return keep_common(all, of_term, for_further_term);
+    const auto middle = all.insert(all.end(), of_term.begin(), of_term.end());
+    std::inplace_merge(all.begin(), middle, all.end(), sort_point);
+    merge_same_items(all,
+                     [=](fts_hit& kept, const fts_hit& further) { kept.score += for_further_term + further.score; });
+}
+
+void rank_next(running_search& search) {
+    std::vector<fts_hit>& matches = search.matches;
+    const auto ranks_lower = [&](const fts_hit& a, const fts_hit& b) {
+        return rank_key(a, search.query.order) < rank_key(b, search.query.order);
+    };
+    if (!std::exchange(search.is_ranking, true)) {
+        std::ranges::make_heap(matches, ranks_lower);  // most are never looked at
+        search.result.num_matches = int(matches.size());
+    }
+    if (matches.empty()) return;
+    std::ranges::pop_heap(matches, ranks_lower);
+    const fts_hit hit = matches.back();
+    matches.pop_back();
+    if (!search.query.is_valid(hit.gid, hit.number))
+        search.result.num_matches--;
+    else if (search.rank++ >= search.query.from)
+        search.result.hits.push_back(hit);
+}
+
+// False when there is nothing left to do.
+bool take_step(running_search& search) {
+    if (!search.files->words || !search.files->points) return false;
+    if (read_known(*search.files)) return true;
+    if (running_term* term = search.term ? &*search.term : nullptr) {
+        if (term->scan_offset)
+            scan_for_term(search, *term);
+        else if (term->num_filtered < term->postings.size())
+            filter_postings(search, *term);
+        else
+            end_term(search);
+        return true;
+    }
+    if (search.next_term < search.num_terms) return begin_term(search), true;
+    rank_next(search);
+    return search.rank <= search.query.to && !search.matches.empty();
 }
 
 }  // namespace
@@ -248,20 +328,11 @@ void fts_search_release() {
     open_files.reset();
 }
 
-fts_result fts_search(const fts_options& options, const fts_query& query) {
-    std::vector<fts_hit> matches = gather(options, query);
-    const auto ranks_lower = [&](const fts_hit& a, const fts_hit& b) {
-        return rank_key(a, query.order) < rank_key(b, query.order);
+fts_steps fts_search(const fts_options& options, fts_query query, fts_result& result) {
+    const auto search = std::make_shared<running_search>(options, std::move(query), result);
+    return [search](const std::function<bool()>& is_over) {
+        while (take_step(*search))
+            if (is_over()) return true;
+        return false;
     };
-    fts_result result{.num_matches = int(matches.size())};
-    std::ranges::make_heap(matches, ranks_lower);  // most are never looked at
-    for (int rank = 0; rank <= query.to && !matches.empty(); matches.pop_back()) {
-        std::ranges::pop_heap(matches, ranks_lower);
-        const fts_hit& hit = matches.back();
-        if (!query.is_valid(hit.gid, hit.number))
-            result.num_matches--;
-        else if (rank++ >= query.from)
-            result.hits.push_back(hit);
-    }
-    return result;
 }

@@ -1,5 +1,5 @@
-// fts_search.h: answers a query from the index files, which stay open for the next. The work is bounded: all terms
-// together read at most `wtotal` postings, the oldest of each word.
+// fts_search.h: answers a query from the index files, which stay open for the next. All terms together read at most
+// `wtotal` postings, the oldest of each word; but a part of a word is looked for in the list of all words.
 #pragma once
 
 #include <ctime>
@@ -34,5 +34,8 @@ struct fts_result {
     int num_matches = 0;  // of all ranks; those beyond `to` have not been asked whether they are valid
 };
 
-fts_result fts_search(const fts_options& options, const fts_query& query);
+// In steps, so that the caller can serve others between them. Each does some of the work, and goes on until `is_over`
+// says true. False when `result` is complete; until then it must stay where it is.
+using fts_steps = std::function<bool(const std::function<bool()>& is_over)>;
+fts_steps fts_search(const fts_options& options, fts_query query, fts_result& result);
 void fts_search_release();  // closes the files, of which the indexer may have replaced some

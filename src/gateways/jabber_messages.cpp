@@ -1,7 +1,7 @@
 #include "gateways/jabber_messages.h"
 
 #include <algorithm>
-#include <deque>
+#include <list>
 #include <unordered_map>
 #include <utility>
 
@@ -21,6 +21,8 @@
 namespace {
 
 constexpr int name_wait_s = 5;
+constexpr int most_delayed = 100;             // for one user, whose gateway may send from ever new addresses
+constexpr size_t most_delayed_bytes = 65536;  // of one message
 constexpr int name_buckets = 1000;
 constexpr size_t names_per_bucket = 10, max_name_bytes = 200;
 constexpr std::string_view pointless_notice = "Sending message failed, user is not connected.";
@@ -55,39 +57,61 @@ void jabber_display_name_cache_set(const std::string& address, std::string_view 
 // ---- Messages that wait for a name
 
 struct delayed_message {
-    time_t deadline;
-    std::string sender;
+    int uid;
     xml_element stanza;
 };
+struct delayed_sender {
+    time_t deadline;
+    std::string address;
+    std::vector<delayed_message> messages;
+};
 
-std::deque<delayed_message> delayed_messages;  // oldest first
-
-void delayed_message_add(const transport_user& entry, const xml_element& message) {
-    const std::string& sender = xml_attribute(message, "from");
-    if (std::ranges::count(delayed_messages, sender, &delayed_message::sender) == 0)
-        jabber_server_send(entry.domain, {"iq",
-                                          {{"type", "get"},
-                                           {"to", sender},
-                                           {"from", jabber_username_to_full(entry.user_name)},
-                                           {"id", std::string(jabber_id_lookup_name)}},
-                                          "",
-                                          {{"vCard", {{"xmlns", "vcard-temp"}}}}});
-    delayed_messages.push_back({time_now() + name_wait_s, sender, message});
-}
+std::list<delayed_sender> delayed_senders;  // oldest first
+text_map<std::list<delayed_sender>::iterator> delayed_by_address;
+std::unordered_map<int, int> delayed_count;  // by uid
 
 // With the name in the cache, none of his messages is delayed again.
 void jabber_lookup_user_name_cb(const std::string& address, std::string_view name) {
     jabber_display_name_cache_set(address, name);
-    for (delayed_message& each : std::exchange(delayed_messages, {})) {
-        if (each.sender == address)
-            jabber_server_message(std::move(each.stanza), stanza_origin::peer);
-        else
-            delayed_messages.push_back(std::move(each));
+    const auto known = delayed_by_address.find(address);
+    if (known == delayed_by_address.end()) return;
+    const delayed_sender sender = std::move(*known->second);
+    delayed_senders.erase(known->second);
+    delayed_by_address.erase(known);
+    for (const delayed_message& each : sender.messages) {
+        if (--delayed_count[each.uid] == 0) delayed_count.erase(each.uid);
+        jabber_server_message(each.stanza, stanza_origin::peer);
     }
 }
 
 void give_up_oldest() {
-    jabber_lookup_user_name_cb(std::string(delayed_messages.front().sender), "");
+    jabber_lookup_user_name_cb(std::string(delayed_senders.front().address), "");
+}
+
+void ask_for_name(const transport_user& entry, const std::string& address) {
+    jabber_server_send(entry.domain, {"iq",
+                                      {{"type", "get"},
+                                       {"to", address},
+                                       {"from", jabber_username_to_full(entry.user_name)},
+                                       {"id", std::string(jabber_id_lookup_name)}},
+                                      "",
+                                      {{"vCard", {{"xmlns", "vcard-temp"}}}}});
+}
+
+// False when he has enough of them, or this one is too large to keep.
+bool delayed_message_add(const transport_user& entry, int uid, const xml_element& message) {
+    const auto waiting = delayed_count.find(uid);
+    if (waiting != delayed_count.end() && waiting->second >= most_delayed) return false;
+    if (xml_to_text(message).size() > most_delayed_bytes) return false;
+    const std::string& address = xml_attribute(message, "from");
+    const auto [known, is_new] = delayed_by_address.try_emplace(address);
+    if (is_new) {
+        known->second = delayed_senders.insert(delayed_senders.end(), {time_now() + name_wait_s, address, {}});
+        ask_for_name(entry, address);
+    }
+    known->second->messages.push_back({uid, message});
+    delayed_count[uid]++;
+    return true;
 }
 
 // ---- Delivering
@@ -136,10 +160,11 @@ refusal jabber_server_message_do(const xml_element& message, stanza_origin origi
     if (jabber_from(message).user.empty() || body == pointless_notice || (body.empty() && !is_error)) return {};
 
     const std::string address = jabber_sender_address(*entry, message);
-    const std::optional<std::string> name = sender_name(uid, address, message);
+    std::optional<std::string> name = sender_name(uid, address, message);
     if (!name) {
-        delayed_message_add(*entry, message);
-        return {};
+        if (delayed_message_add(*entry, uid, message)) return {};
+        jabber_lookup_user_name_cb(xml_attribute(message, "from"), "");  // his earlier ones come first
+        name = address;
     }
     if (jabber_reject_from(*name) || jabber_reject_from(address))
         return str_format("Sorry, we don't deliver messages from \"%s\"", name->c_str());
@@ -218,11 +243,11 @@ void jabber_lookup_name_result(const xml_element& iq) {
 }
 
 void delayed_messages_expire() {
-    while (!delayed_messages.empty() && delayed_messages.front().deadline <= time_now()) give_up_oldest();
+    while (!delayed_senders.empty() && delayed_senders.front().deadline <= time_now()) give_up_oldest();
 }
 
 void jabber_delayed_message_free_all_and_deliver_now() {
-    while (!delayed_messages.empty()) give_up_oldest();
+    while (!delayed_senders.empty()) give_up_oldest();
 }
 
 void jabber_display_name_cache_clear() {

@@ -1,5 +1,6 @@
 #include "gateways/jabber_stream.h"
 
+#include <algorithm>
 #include <deque>
 #include <unordered_map>
 #include <utility>
@@ -20,6 +21,7 @@
 #include "core/web_out.h"
 #include "gateways/jabber_stanza.h"
 #include "gateways/jabber_transports.h"
+#include "gateways/jabber_users.h"
 #include "web/lang.h"
 
 namespace {
@@ -27,7 +29,7 @@ namespace {
 constexpr int standard_port = 5269;
 constexpr size_t key_length = 50;
 constexpr size_t piece_bytes = 4096;      // of a stream's input, in one pass of the loop
-constexpr size_t stranger_bytes = 65536;  // all that one who has proved nothing may leave with us
+constexpr size_t stranger_bytes = 65536;  // all that a domain may leave with us where none of our users has an account
 constexpr size_t most_waiting_refusals = 1000;
 constexpr std::pair<const char*, const char*> required_namespaces[] = {
     {"xmlns", "jabber:server"},
@@ -44,6 +46,7 @@ struct jabber_info {
     std::string dialback_key = {};
     bool header_sent = false;
     bool verified = false;
+    size_t input_bytes = stranger_bytes;  // of its unfinished stanza, if that is more
 
     // Whether the peer's key is good, until there is a stream on which to ask his domain.
     xml_element question = {};
@@ -67,6 +70,8 @@ text_map_nocase<std::deque<jabber_to_send>> server_send_pending;  // by domain, 
 struct {
     size_t count, bytes;
 } waiting_refusals;  // of those, at the last pass, and of all that have joined them since
+
+size_t large_input_bytes = 0;  // of the unfinished stanzas of all streams, what is beyond a stranger's share
 int listener_id = 0;
 
 // ---- The streams
@@ -129,17 +134,39 @@ void send_header(jabber_info& stream) {
     stream.header_sent = chan_send(*stream.channel, xml_start_tag(header));
 }
 
+void count_input(jabber_info& stream, size_t bytes) {
+    bytes = std::max(bytes, stranger_bytes);
+    large_input_bytes += bytes - std::exchange(stream.input_bytes, bytes);  // it may wrap
+}
+
+// At the end of a stream, which may take its time.
+void drop_input(jabber_info& stream) {
+    count_input(stream, 0);
+    stream.reader.reset();
+}
+
 // The channel closes when this has gone out.
-void jabber_error(const jabber_info& stream, const std::string& text) {
+void jabber_error(jabber_info& stream, const std::string& text) {
     imsg("Closing jabber stream %d: %s\n", stream.channel->id, text.c_str());
     chan_printf(*stream.channel, "<stream:error>%s; connection closed.</stream:error>\n", text.c_str());
     stream.channel->keep_alive = false;
+    drop_input(stream);
+}
+
+// In memory a small element takes thirty times the bytes that were sent.
+void end_largest_input() {
+    jabber_info* largest = nullptr;
+    for (const auto& [stream_id, chan_id] : their_streams)
+        if (jabber_info* each = find_stream(their_streams, stream_id))
+            if (!largest || each->input_bytes > largest->input_bytes) largest = each;
+    if (largest) jabber_error(*largest, "too many large stanzas are unfinished");
 }
 
 void jabber_s_read(chan& c);
 
 void forget_stream(chan& c) {
-    const jabber_info& stream = info_of(c);
+    jabber_info& stream = info_of(c);
+    drop_input(stream);
     const auto ours = our_streams.find(stream.remote_host);
     if (!stream.outgoing)
         their_streams.erase(stream.stream_id);
@@ -242,11 +269,6 @@ void jabber_server_pending_connect() {
 
 // ---- Dialback
 
-void set_verified(jabber_info& stream, bool verified) {
-    stream.verified = verified;
-    xml_reader_limit(*stream.reader, verified ? chan_max_in_bytes() : stranger_bytes);
-}
-
 xml_element dialback_answer(const char* name, const xml_element& question) {
     return {name, {{"to", xml_attribute(question, "from")}, {"from", xml_attribute(question, "to")}}};
 }
@@ -299,7 +321,7 @@ void on_our_result(jabber_info& stream, bool valid) {
         return chan_do_close(*stream.channel);
     }
     if (!stream.outgoing || stream.verified) return;
-    set_verified(stream, true);
+    stream.verified = true;
     send_pending(stream.remote_host);  // at once, or later stanzas would overtake them
 }
 
@@ -317,7 +339,7 @@ void on_result_request(jabber_info& stream, const xml_element& request) {
         return chan_do_close(*stream.channel);
     }
     if (request.text.empty()) return imsg("Empty db:result call\n");
-    set_verified(stream, false);
+    stream.verified = false;
     stream.remote_host.clear();
     stream.question_expiry = 0;
     // A key that was made for another server may be good, and would let that server pass for the gateway.
@@ -337,7 +359,7 @@ void on_verify_answer(const jabber_info& stream, const xml_element& answer, bool
     if (!stream.outgoing) return;
     jabber_info* theirs = find_stream(their_streams, xml_attribute(answer, "id"));
     if (!theirs || !equal_nocase(theirs->remote_host, stream.remote_host)) return;
-    set_verified(*theirs, valid);
+    theirs->verified = valid;
     send_verdict(*theirs, dialback_answer("db:result", answer), valid);
 }
 
@@ -398,6 +420,19 @@ void jabber_s_packet(jabber_info& stream, xml_event event) {
         on_element(stream, std::move(event.element));
 }
 
+// A gateway sends its stanzas on the stream that it opened.
+size_t most_input_bytes(const jabber_info& stream) {
+    const bool is_gateway = !stream.outgoing && stream.verified && jabber_transport_is_used(stream.remote_host);
+    return is_gateway ? chan_max_in_bytes() : stranger_bytes;
+}
+
+xml_input read_elements(jabber_info& stream, std::string_view bytes) {
+    xml_reader_limit(*stream.reader, most_input_bytes(stream));
+    xml_input input = xml_read(*stream.reader, bytes);
+    count_input(stream, xml_bytes_in_hand(*stream.reader));
+    return input;
+}
+
 // A little in each pass, so that no peer can hold the loop.
 void jabber_s_read(chan& c) {
     kalto_set_cmd("jabber_s_read");
@@ -406,10 +441,11 @@ void jabber_s_read(chan& c) {
     jabber_info& stream = info_of(c);
     const std::string piece(c.input.view().substr(0, piece_bytes));
     c.input.drop(piece.size());
-    xml_input input = is_in_use(c) ? xml_read(*stream.reader, piece) : xml_input();
+    xml_input input = is_in_use(c) ? read_elements(stream, piece) : xml_input();
     for (xml_event& event : input.events)
         if (is_in_use(c)) jabber_s_packet(stream, std::move(event));
     if (input.error && is_in_use(c)) jabber_error(stream, input.error);
+    if (large_input_bytes > chan_max_in_bytes()) end_largest_input();
     if (!c.input.empty()) chan_go_on_in_turn(c);
 }
 
@@ -457,6 +493,7 @@ void jabber_streams_free() {
     their_streams.clear();
     server_send_pending.clear();
     waiting_refusals = {};
+    large_input_bytes = 0;
     listener_id = 0;
 }
 

@@ -28,6 +28,7 @@ constexpr std::string transport_user::*stored_fields[] = {
 };
 
 text_map<std::list<transport_user>> transport_users;  // by the user name's jabber_fold
+text_map_nocase<int> accounts_at;                     // by domain
 int num_transport_users = 0;                          // the highest record index in use
 bool file_is_stale = false;
 bool file_was_read = false;  // else it is left alone: it may hold what we do not know
@@ -60,6 +61,7 @@ void write_record(int index, std::string_view record) {
 
 transport_user& enter(transport_user entry) {
     entry.record_index = num_transport_users;
+    accounts_at[entry.domain]++;
     return transport_users[jabber_fold(entry.user_name)].emplace_back(std::move(entry));
 }
 
@@ -94,6 +96,10 @@ std::vector<transport_user*> jabber_get_transports_for_user(int uid) {
     return entries;
 }
 
+bool jabber_transport_is_used(std::string_view domain) {
+    return accounts_at.contains(domain);
+}
+
 void jabber_transport_users_for_each(const std::function<void(transport_user&)>& visit) {
     for (auto& [user_name, his] : transport_users)
         for (transport_user& entry : his) visit(entry);
@@ -121,6 +127,7 @@ void jabber_transport_user_save(const transport_user& entry) {
 void jabber_transport_user_delete_entry(transport_user& entry) {
     write_record(entry.record_index, padded_record("0"));
     file_is_stale = true;
+    if (const auto there = accounts_at.find(entry.domain); --there->second == 0) accounts_at.erase(there);
     const auto named = transport_users.find(jabber_fold(entry.user_name));
     named->second.remove_if([gone = &entry](const transport_user& each) { return &each == gone; });
     if (named->second.empty()) transport_users.erase(named);
@@ -162,6 +169,7 @@ void jabber_transport_remove_invalid_entries() {
 
 void jabber_free_transport_users() {
     transport_users.clear();
+    accounts_at.clear();
     num_transport_users = 0;
     file_is_stale = file_was_read = false;
 }

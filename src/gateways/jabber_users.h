@@ -56,6 +56,7 @@ struct transport_user {
 transport_user* jabber_transport_find_user(std::string_view user_name, std::string_view domain);
 transport_user* jabber_transport_find_uid_by_suffix(int uid, std::string_view suffix);  // none that is being removed
 std::vector<transport_user*> jabber_get_transports_for_user(int uid);
+bool jabber_transport_is_used(std::string_view domain);  // anybody has an account there
 void jabber_transport_users_for_each(const std::function<void(transport_user&)>& visit);  // which deletes none
 
 int jabber_user_to_uid(const transport_user& entry);  // 0 when no user has that name any more

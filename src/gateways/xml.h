@@ -52,4 +52,5 @@ struct xml_reader;
 // No stanza may take more than max_bytes, on the wire or as a tree.
 std::shared_ptr<xml_reader> xml_reader_new(size_t max_bytes);
 void xml_reader_limit(xml_reader& reader, size_t max_bytes);  // from now on
+size_t xml_bytes_in_hand(const xml_reader& reader);           // of the unfinished stanza, at least as a tree
 xml_input xml_read(xml_reader& reader, std::string_view bytes);

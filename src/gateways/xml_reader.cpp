@@ -133,6 +133,10 @@ void xml_reader_limit(xml_reader& reader, size_t max_bytes) {
     reader.max_bytes = max_bytes;
 }
 
+size_t xml_bytes_in_hand(const xml_reader& reader) {
+    return reader.bytes_in_hand;
+}
+
 xml_input xml_read(xml_reader& reader, std::string_view bytes) {
     xml_input& input = reader.input;
     for (size_t at = 0; at < bytes.size() && !input.error; at += piece_bytes)

@@ -40,6 +40,7 @@
 #include "discussions/group.h"
 #include "discussions/group_texts.h"
 #include "discussions/item_delete.h"
+#include "discussions/item_find.h"
 #include "discussions/item_fts.h"
 #include "discussions/member_notice.h"
 #include "discussions/sub.h"
@@ -362,6 +363,7 @@ bool kalto_init(bool detach) {
     mem_remove(file_root(control_file::die));
     if (ini_true(setting::fts_enabled)) fts_writer_init();  // only now is it our child
     item_fts_resume();
+    item_find_prepare();
     member_notices_resume();
     kalto_watch_start();
     return true;

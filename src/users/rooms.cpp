@@ -62,10 +62,15 @@ struct departure {
     int gid;
     online_entry member;
     std::function<void(int transcript)> then;
+    bool is_announced = false;
 };
 
-std::deque<departure> departures;          // whose transcripts are still to be written
+std::deque<departure> departures;          // that are still to be announced, and their transcripts written
 const departure* being_written = nullptr;  // he still ignores there whom he ignored in the room
+
+void announce_once(departure& left) {
+    if (!std::exchange(left.is_announced, true)) announce(left.gid, left.member, false, not_about_idling);
+}
 
 void write_transcript(const departure& left) {
     const departure* outer = std::exchange(being_written, &left);  // writing it may make somebody else leave
@@ -74,36 +79,41 @@ void write_transcript(const departure& left) {
     if (left.then) left.then(transcript);
 }
 
-void write_next_transcript() {
-    const departure next = std::move(departures.front());
-    departures.pop_front();
-    write_transcript(next);
+void finish(departure left) {
+    announce_once(left);
+    write_transcript(left);
 }
 
-void write_transcripts_in_turns() {
+void finish_next() {
+    departure next = std::move(departures.front());
+    departures.pop_front();
+    finish(std::move(next));
+}
+
+void finish_in_turns() {
     turns_begin([is_first = true](const turn& time) mutable {
         if (std::exchange(is_first, false)) return true;  // it is at once
         while (!departures.empty()) {
-            write_next_transcript();
+            finish_next();
             if (time.is_over()) return true;
         }
         return false;
     });
 }
 
-// Whoever leaves alone finds his transcript there, but not all of hundreds who leave together: at once is written what
-// takes a tenth of the time, and 10 ms more.
-void write_or_put_off(departure left) {
+// Whoever leaves alone finds his transcript there, but not all of hundreds who leave together: at once is done what
+// takes a tenth of the time, and 10 ms more. The others need not be told of each other any more.
+void finish_or_put_off(departure left) {
     using std::chrono::steady_clock;
     constexpr int tenth = 10;
     static steady_clock::time_point balanced_at;
     const steady_clock::time_point start = steady_clock::now();
     if (!departures.empty() || balanced_at > start + 10ms * tenth) {
         departures.push_back(std::move(left));
-        if (departures.size() == 1) write_transcripts_in_turns();
+        if (departures.size() == 1) finish_in_turns();
         return;
     }
-    write_transcript(left);
+    finish(std::move(left));
     balanced_at = std::max(balanced_at, start) + (steady_clock::now() - start) * tenth;
 }
 
@@ -115,9 +125,14 @@ void depart(int gid, member_id id, std::function<void(int transcript)> then) {
     departure left{gid, take_out(gid, id), std::move(then)};
     left.member.push_chan = nullptr;
     left.member.leave_point = group_get_upto(host_id(), gid);
-    announce(gid, left.member, false, not_about_idling);
     group_set_users(gid, count_in(gid));
-    write_or_put_off(std::move(left));
+    finish_or_put_off(std::move(left));
+}
+
+// Before he is announced again, or the others would take him for gone.
+void announce_departure_of(int gid, member_id id) {
+    for (departure& left : departures)
+        if (left.gid == gid && member_id{left.member.hid, left.member.uid} == id) announce_once(left);
 }
 
 struct room_member {
@@ -145,6 +160,7 @@ std::optional<int> online_enter(int gid, int hid, int uid, std::string_view disp
     }
     if (count_in(gid) >= ini_get_int(setting::max_users_per_chat_room)) return {};
 
+    announce_departure_of(gid, {hid, uid});
     online_room& room = rooms[gid];
     online_entry& member = room.members.emplace_front();
     room.by_id[{hid, uid}] = room.members.begin();
@@ -176,7 +192,7 @@ void online_leave_everywhere(int hid, int uid) {
 
     const auto others = std::ranges::stable_partition(
         departures, [=](const departure& left) { return left.member.hid == hid && left.member.uid == uid; });
-    for (auto his = others.begin() - departures.begin(); his > 0; his--) write_next_transcript();
+    for (auto his = others.begin() - departures.begin(); his > 0; his--) finish_next();
 }
 
 void online_trim(bool (*may_enter)(int gid, int hid, int uid)) {
@@ -192,7 +208,8 @@ void online_trim(bool (*may_enter)(int gid, int hid, int uid)) {
 }
 
 void online_leaveall() {
-    while (!departures.empty()) write_next_transcript();
+    for (departure& left : departures) left.is_announced = true;
+    while (!departures.empty()) finish_next();
     for (const auto& [gid, room] : std::exchange(rooms, {})) {
         for (online_entry member : room.members) {
             member.leave_point = group_get_upto(host_id(), gid);

@@ -2,7 +2,7 @@
 //
 // Arrivals, departures and idle times are announced to the room, and whoever leaves gets his transcript. Either may
 // close a connection and so make somebody else leave: keep no pointer to a member across such a call. When many leave
-// at once most transcripts are written later, between other requests.
+// at once most of them are announced, and get their transcripts, later, between other requests.
 #pragma once
 
 #include <compare>

@@ -20,6 +20,13 @@ protected:
         fts_work work = fts_main_init(dir.path(), ini_fts_lookup, [] { return false; });
         fts_step(work);
     }
+    static found_items search(const item_query& query) {
+        const auto found = std::make_shared<found_items>();
+        const turn_work work = item_search(query, found);
+        while (work(turn{0})) {  // each turn is over at once
+        }
+        return *found;
+    }
     static std::string found(item_query query) {
         query.hid = 1;
         query.order = search_order::group;
@@ -27,7 +34,7 @@ protected:
         if (query.words.empty()) query.words = "quagmire";
         if (query.count == 0) query.count = 20;
         std::string places;
-        for (const found_item& each : item_search(query).items)
+        for (const found_item& each : search(query).items)
             places += std::to_string(each.gid) + ":" + std::to_string(each.item.number) + " ";
         return places;
     }
@@ -47,8 +54,7 @@ TEST_F(ItemSearch, ShowsOnlyAcceptedArticlesThatHeMaySee) {
     EXPECT_EQ(found({}), "1:1 ");
     EXPECT_EQ(found({.uid = bob}), "1:1 4:1 ");
     EXPECT_EQ(found({.uid = ann}), "1:1 1:3 4:1 ");
-    EXPECT_EQ(item_search({.hid = 1, .uid = carl, .words = "quagmire", .groups = "Secret*", .count = 0}).num_matches,
-              0);
+    EXPECT_EQ(search({.hid = 1, .uid = carl, .words = "quagmire", .groups = "Secret*", .count = 0}).num_matches, 0);
     const std::pair<const char*, const char*> exact_names[] = {{"Open", "1:1 "},
                                                                {"COMP.MISC", "1:1 "},
                                                                {"comp.misc Open", "1:1 "},
@@ -73,7 +79,7 @@ TEST_F(ItemSearch, FindsWordsWhereTheyAreAskedForAndAfterAnEdit) {
     EXPECT_EQ(found({.words = "bob ruiz", .match_all = true, .field = search_field::author}), "");
     EXPECT_EQ(found({.words = "afterthought"}), "1:3 ");
 
-    const found_items page = item_search({.hid = 1, .uid = bob, .words = "quagmire", .count = 1});
+    const found_items page = search({.hid = 1, .uid = bob, .words = "quagmire", .count = 1});
     EXPECT_TRUE(page.is_more && page.items.size() == 1 && page.num_matches == 2);
     EXPECT_EQ(found({.from = 1, .count = 1}), "1:1 ");
 }

@@ -52,7 +52,11 @@ protected:
         if (query.to == 0) query.to = 100'000;
         if (!query.may_search) query.may_search = [](int) { return true; };
         if (!query.is_valid) query.is_valid = [](int, int) { return true; };
-        return fts_search(options(), query);
+        fts_result result;
+        const fts_steps steps = fts_search(options(), query, result);
+        while (steps([] { return true; })) {
+        }
+        return result;
     }
     number_list ranked(const fts_query& query) const {
         number_list numbers;

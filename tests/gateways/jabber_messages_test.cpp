@@ -117,6 +117,20 @@ TEST_F(JabberContacts, AStrangersMessagesWaitInOrderForHisName) {
     EXPECT_EQ(inbox(), lines{"6@icq <6@icq>: e"});
 }
 
+TEST_F(JabberContacts, OfManyStrangersAtOnceTheLastDoNotWaitForTheirNames) {
+    connect_bob();
+    std::string stanzas;
+    for (int n = 0; n < 100; n++) stanzas += message(std::to_string(n), "first");
+    say(stanzas);
+    EXPECT_EQ(inbox(), lines{});
+    say(message("7", "second") + message("100", "first"));
+    EXPECT_EQ(inbox(), (lines{"7@icq <7@icq>: first", "7@icq <7@icq>: second"}));
+    wait(5);
+    EXPECT_EQ(inbox().size(), 100);
+    say(message("101", "first"));
+    EXPECT_EQ(inbox(), lines{});
+}
+
 TEST_F(JabberContacts, WhatCannotBeDeliveredGoesBackButNeverAnError) {
     configure("jabber_reject_from 7@ICQ, spam");
     for (const char* name : {"1", "7", "8"}) befriend(name[0] == '8' ? "Spam" : "Eve", name + std::string("@icq"));

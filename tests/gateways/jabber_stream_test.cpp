@@ -126,6 +126,31 @@ TEST_F(JabberStream, RefusalsThatAPeerDoesNotTakeFillNoMemory) {
     EXPECT_EQ(count_of(dir.log("info"), "*** expire jabber_to_send packet"), 1003);
 }
 
+TEST_F(JabberStream, OnlyAGatewayInUseMayLeaveLargeStanzasUnfinishedAndAllTogetherHaveALimit) {
+    configure("max_tcp_data_size 500000");
+    const auto unfinished = [](size_t bytes) { return "<message><body>" + std::string(bytes, 'x'); };
+    link();
+    theirs->send(unfinished(70'000));
+    EXPECT_PRED2(contains, receive_all(*theirs), "<stream:error>the stanza is too large");
+
+    const auto call_verified = [&] {
+        const std::string id = call();
+        theirs->send("<db:result from='gw.test' to='im.test'>K</db:result>");
+        heard(*theirs);
+        ours->send("<db:verify from='gw.test' to='im.test' id='" + id + "' type='valid'/>");
+        receive_until(*theirs, "type='valid'/>");
+        return std::move(*theirs);
+    };
+    enter_account();
+    connection smaller = call_verified(), larger = call_verified();
+    larger.send(unfinished(480'000));
+    for (int pieces = 0; pieces < 200; pieces++) chan_run(0);
+    smaller.send(unfinished(400'000));
+    EXPECT_PRED2(contains, receive_all(larger), "<stream:error>too many large stanzas are unfinished");
+    smaller.send("</body></message>");
+    EXPECT_EQ(heard(smaller), "");
+}
+
 TEST_F(JabberStream, OneWhoReadsNoAnswersLosesHisStream) {
     call();
     std::string stanzas;

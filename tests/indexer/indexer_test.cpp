@@ -148,10 +148,11 @@ TEST_F(Indexer, KilledAtAnyMomentItLosesNothing) {
     const fts_options options =
         fts_read_ini(dir / "fts", [](int option) { return option == 4 || option == 7 ? "true" : ""; });
     const auto matches = [&](const std::string& word) {
-        return fts_search(
-                   options,
-                   {.terms = {word}, .may_search = [](int) { return true; }, .is_valid = [](int, int) { return true; }})
-            .num_matches;
+        fts_result result;
+        fts_search(options,
+                   {.terms = {word}, .may_search = [](int) { return true; }, .is_valid = [](int, int) { return true; }},
+                   result)([] { return false; });
+        return result.num_matches;
     };
     for (int rest = 0; rest < 50; rest++)
         EXPECT_EQ(matches("m" + std::to_string(rest)), rounds * per_round / 50 - (rest == 1 ? rounds : 0)) << rest;

@@ -1,13 +1,17 @@
 // Who is in a chat room, and the transcripts, inside the test's own process.
 #include "users/rooms.h"
 
+#include <thread>
+
 #include "base/lib_time.h"
 #include "conversation/transcripts.h"
 #include "core/chan.h"
 #include "messages/umsg.h"
 #include "support/set_clock.h"
 #include "table_site.h"
+#include "users/user_notices.h"
 #include "users/user_prefs.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -77,6 +81,27 @@ TEST_F(Rooms, IdlingAndIgnoringLastAsLongAsTheVisit) {
     online_leave(room, 1, 1);
     enter(1);
     EXPECT_EQ(online_is_ignoring(room, 1, 1, 2, 5), room_ignoring::not_said);
+}
+
+TEST_F(Rooms, OfManyWhoLeaveTheLastAreAnnouncedLaterButBeforeTheyComeBack) {
+    static std::string heard;
+    const auto restore = user_notices;
+    user_notices.room_presence = [](int, int, int uid, const std::string&, const std::string&, bool present, int) {
+        heard += (present ? '+' : '-') + std::to_string(uid);
+    };
+    user_notices.left_room = [](int, const online_entry&) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        return 0;
+    };
+    for (const int uid : {1, 2, 3}) enter(uid);
+    for (const int uid : {1, 2, 3}) online_leave(room, 1, uid);
+    EXPECT_EQ(heard, "+1+2+3-1");
+    enter(3);
+    EXPECT_EQ(heard, "+1+2+3-1-3+3");
+    while (turns_continue()) {
+    }
+    EXPECT_EQ(heard, "+1+2+3-1-3+3-2");
+    user_notices = restore;
 }
 
 class Transcripts : public table_site {
