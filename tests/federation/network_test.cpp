@@ -75,9 +75,11 @@ TEST_F(Network, ATokenIsWorthNothingElsewhereFromAnAddressThatItsServerDoesNotKn
         visitor.address = address;
         return contains(visitor.get("cmd=r_search_user&search_text=").body, "bob");
     };
-    EXPECT_FALSE(enters(dan.visiting(servers[3]), "127.0.0.9"));
-    EXPECT_TRUE(enters(dan.visiting(servers[3]), "127.0.0.1"));
-    EXPECT_FALSE(enters(dan.visiting(servers[3]), "127.0.0.9"));
+    for (const test_user& user : {dan, bob}) {  // at a browser and at a desktop client
+        EXPECT_FALSE(enters(user.visiting(servers[3]), "127.0.0.9")) << user.name;
+        EXPECT_TRUE(enters(user.visiting(servers[3]), "127.0.0.1")) << user.name;
+        EXPECT_FALSE(enters(user.visiting(servers[3]), "127.0.0.9")) << user.name;
+    }
 
     // He reaches that server from another address than his own: his cookie there lets him through.
     test_user moved = dan.visiting(servers[3]);
