@@ -50,6 +50,7 @@ struct tell_queue {
     std::deque<tell_entry> entries;  // oldest first; only the first is ever sent
     size_t bytes = 0;                // of their data
     int request_id = 0;              // of the request in flight, or 0
+    time_t failed = 0;               // when it was last tried in vain
     bool leaves_files = false;       // the first one's, which the other server cannot take
     time_t broken_off = 0;           // when it first hung up on them
 
@@ -272,6 +273,8 @@ void hosts_must_tell_process(int hid, tell_queue& queue) {
         remove_first_entry(hid, queue);
     }
     if (queue.entries.empty() || queue.request_id != 0) return;
+    // Each of a message's many copies sets off a try, and files take time to read.
+    if (!queue.entries.front().files.empty() && queue.failed == time_now()) return;
 
     queue.request_id = next_request_id();  // first, for a failure is told before the call returns
     const tell_entry& entry = queue.entries.front();
@@ -292,6 +295,7 @@ void host_must_tell_callback(const web_result& result) {
     if (!waiting) return;
     tell_queue& queue = *waiting;
     queue.request_id = 0;
+    if (!result.ok) queue.failed = time_now();
     const bool has_files = !queue.entries.front().files.empty() && !queue.leaves_files;
     const bool is_page = result.ok && !hosts_is_answer(result.text);
     if (is_page && has_files) return ask_whether_busy(hid, queue);
