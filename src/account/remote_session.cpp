@@ -91,12 +91,12 @@ void remote_user_lookup_cb(chan& c, session_token token, const wait_answer& answ
     serve_visitor(c, remote_user_set(*user, token.number, address_of(c)), token);
 }
 
-// His address is given only when it is new to us. A server of an earlier version does not look at it.
+// His address is given only when it is new to us. A server of an earlier version does not look at it, or lets a desktop
+// client in from any until it hears that he is "elsewhere".
 void ask_home_server(chan& c, session_token token) {
     std::string question = str_format("uid=%d&tok=%d&ask_uid=%d", token.uid, token.number, token.uid);
     if (!known_visitor(c, token)) {
-        const bool is_elsewhere = remote_user_get(token.hid, token.uid, token.number);
-        str_appendf(question, "&address=%s&elsewhere=%d&visit_pass=%d", chan_remote_ip(c).c_str(), is_elsewhere,
+        str_appendf(question, "&address=%s&elsewhere=on&visit_pass=%d", chan_remote_ip(c).c_str(),
                     form_find_int("visit_pass"));
     }
     host_wait_command(c, token.hid, token.hid, "user_lookup", question,
@@ -120,11 +120,11 @@ bool use_visit_pass(const loggedin_entry& session, int hid) {
     return pass.token == session.token && time_now() <= pass.expiry;
 }
 
-// Whether the asking server may take the token from where it came. The desktop client cannot be sent by way of us, so
-// there its first address holds.
+// Whether the asking server may take the token from where it came. The desktop client cannot be sent by way of us: if
+// it has another address there, the user follows a link first, which makes that address known.
 bool may_visit(const loggedin_entry& session) {
     return !form_def("address") || lib_ip_to_int(form_find("address")) == session.client_ip ||
-           use_visit_pass(session, form_find_int("host_id")) || (session.cookie_token == 0 && !form_true("elsewhere"));
+           use_visit_pass(session, form_find_int("host_id"));
 }
 
 void cmd_visit_server(chan& c) {

@@ -78,6 +78,7 @@ struct web_result {
     bool final;             // false when it failed before web_request returned
     std::string_view text;  // the reply's body, or what failed; valid during the call
     chan* channel;          // with a reply only
+    bool reached = false;   // the connection took some of it
 };
 using web_result_callback = std::function<void(const web_result&)>;
 

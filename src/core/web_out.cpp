@@ -58,7 +58,7 @@ void end_request(chan& c, bool ok, std::string_view text) {
     c.type = chan_type::bad;
     c.keep_alive = false;
     c.free_when_closed = true;
-    if (on_result) on_result({c.web_request_id, c.request_arg, ok, true, text, ok ? &c : nullptr});
+    if (on_result) on_result({c.web_request_id, c.request_arg, ok, true, text, ok ? &c : nullptr, c.written_bytes > 0});
 }
 
 }  // namespace
@@ -94,7 +94,7 @@ std::string chan_remote_host(chan& c) {
 }
 
 void web_request2(int request_id, int arg, const web_target& to, std::string_view body, web_result_callback on_result,
-                  bool raw, std::string_view boundary) {
+                  bool raw, std::string_view boundary, int more_time_s) {
     auto fail = [&](std::string_view text) {
         if (on_result) on_result({.request_id = request_id, .arg = arg, .ok = false, .final = false, .text = text});
     };
@@ -116,7 +116,7 @@ void web_request2(int request_id, int arg, const web_target& to, std::string_vie
     c->keep_alive = true;  // for the reply
     c->web_request_id = request_id;
     c->request_arg = arg;
-    c->request_deadline = time_now() + request_limit_s;
+    c->request_deadline = time_now() + request_limit_s + more_time_s;
     c->on_result = std::move(on_result);
     // In one piece, so that the limit on waiting output cannot refuse the end of it.
     chan_send(*c, request_head(body.size(), raw, boundary).append(body).append("\r\n"));

@@ -19,10 +19,10 @@ struct web_target {
 };
 
 // Posts the body to /parlevo on a new connection. The callback, which may be empty, is called exactly once, within
-// 10 seconds, perhaps before this returns. "raw" leaves out all head lines but the length; a boundary declares the
-// body a multipart form.
+// 10 seconds and the time that is given besides, perhaps before this returns. "raw" leaves out all head lines but the
+// length; a boundary declares the body a multipart form.
 void web_request2(int request_id, int arg, const web_target& to, std::string_view body, web_result_callback on_result,
-                  bool raw, std::string_view boundary);
+                  bool raw, std::string_view boundary, int more_time_s = 0);
 void web_request(int request_id, int arg, const web_target& to, std::string_view body, web_result_callback on_result,
                  bool raw);
 void chan_test_cb(const web_result& result);  // for trying a peer out: logs the result

@@ -240,7 +240,8 @@ void serve(notice& n, const addressee& to) {
     if (to.by == road::mail) return member_email_one(to, n.mail);
     n.message.to_hid = to.hid;
     n.message.to_uid = to.uid;
-    umessage_add_local_or_remote(n.message);
+    if (!umessage_add_local_or_remote(n.message) && n.item)
+        member_set_read(n.gid, to.hid, to.uid, n.item->number, false);  // he finds it in the group
 }
 
 // An article that is deleted meanwhile goes to nobody else.

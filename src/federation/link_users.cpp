@@ -15,6 +15,7 @@
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/kalto.h"
+#include "core/vars.h"
 #include "federation/master.h"
 #include "federation/slave.h"
 #include "federation/user_registration.h"
@@ -30,6 +31,7 @@ constexpr std::string_view newer_search_since = "2.2c";
 constexpr int largest_clock_difference_s = 5 * 24 * 60 * 60;
 // A slave may ask for a user before that user's own server has joined; but not for ever more of them.
 constexpr size_t most_watched_strangers = 100'000;
+constexpr int most_deleted_in_a_row = 100;  // among the users who are lost with a restored backup
 
 // What the master keeps of one slave's latest login.
 struct slave_users {
@@ -40,6 +42,8 @@ struct slave_users {
 };
 
 std::map<int, slave_users> users_of_slaves;
+
+int asked_up_to = 0;  // which of our numbers the master has been asked about
 
 std::string for_log(std::string_view data) {
     return stringwidth(data, 200);
@@ -69,6 +73,15 @@ void drop_password_and_rights(Uinf& user) {
     uinfo_sets(user, user_text::pass, "");
     uinfo_sets(user, user_text::communicate_with, "");
     uinfo_seti(user, user_int::permissions, 0);
+}
+
+// The request id tells the user, below the ids that others use.
+void ask_for_lost_users(chan& link) {
+    while (asked_up_to < vars.last_uid + most_deleted_in_a_row) {
+        asked_up_to++;
+        slave_send_dataid(link, "user_list", no_request_id - asked_up_to,
+                          str_format("%d %d 0 0 0 0\n", host_id(), asked_up_to));
+    }
 }
 
 }  // namespace
@@ -238,6 +251,20 @@ void toslave_user_details_confirm(chan&, const link_message& message) {
     if (!user || hid != host_id() || uinfo_geti(*user, user_int::update_num) != update_num) return;
     uinfo_setf(*user, user_flag::master_ok, true);
     if (!uinfo_save(*user, false)) imsg("User %d will be sent to the master again\n", uid);
+}
+
+void slave_ask_for_lost_users(chan& link) {
+    asked_up_to = vars.last_uid;
+    ask_for_lost_users(link);
+}
+
+void toslave_lost_user(chan& link, const link_message& message) {
+    const int uid = no_request_id - message.request_id, last_uid = vars.last_uid;
+    if (!message.data.starts_with("1 ") || uid <= last_uid || uid > asked_up_to) return;
+    wmsg("The master knows user %d, who is not in users.dat. Nobody else will get his number.\n", uid);
+    vars.last_uid = uid;
+    if (!vars_save()) vars.last_uid = last_uid;
+    ask_for_lost_users(link);
 }
 
 void toslave_resend_users(chan& link, const link_message&) {

@@ -34,6 +34,10 @@ void tomaster_user_list(chan& link, const link_message& message);
 
 // ---- On a slave
 
+// After a restore from a backup the master still knows our users who are lost with it. Friends elsewhere go on writing
+// to them, so their numbers must not go to others.
+void slave_ask_for_lost_users(chan& link);
+void toslave_lost_user(chan& link, const link_message& message);
 void toslave_user_states(chan& link, const link_message& message);
 void toslave_user_details_confirm(chan& link, const link_message& message);
 void toslave_resend_users(chan& link, const link_message& message);

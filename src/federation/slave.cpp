@@ -140,6 +140,7 @@ void toslave_login_status(chan& link) {
     loggedin = true;
     last_master_contact_time = 0;
     imsg("slave login success chan %d\n", link.id);
+    slave_ask_for_lost_users(link);
     user_register_all_begin();
     user_state_send_all_with_hid(link, host_id());
     user_state_request_updates(&link);
@@ -172,7 +173,8 @@ void toslave_hosts_data(chan&, const link_message& message) {
     hosts_show();
 }
 
-void toslave_answer(chan&, const link_message& message) {
+void toslave_answer(chan& link, const link_message& message) {
+    if (message.request_id < no_request_id) return toslave_lost_user(link, message);
     master_wait_results(message.request_id, message.data);
 }
 

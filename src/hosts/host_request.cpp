@@ -5,6 +5,7 @@
 #include "base/emsg.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
+#include "base/lib_text.h"
 #include "base/safe.h"
 #include "core/web_out.h"
 #include "hosts/hosts.h"
@@ -51,7 +52,7 @@ void hosts_request(int request_id, int arg, int hid, std::string_view command, s
 }
 
 void hosts_mime_request(int request_id, int arg, int hid, std::string_view command, std::string_view boundary,
-                        std::string_view parts, const web_result_callback& on_result) {
+                        std::string_view parts, const web_result_callback& on_result, int more_time_s) {
     const hosts* to = receiver(request_id, arg, hid, command, on_result);
     if (!to) return;
     std::string body;
@@ -59,7 +60,11 @@ void hosts_mime_request(int request_id, int arg, int hid, std::string_view comma
         str_appendf(body, "--%s\r\nContent-Disposition: form-data; name=\"%s\"\r\n\r\n%s\r\n",
                     std::string(boundary).c_str(), std::string(field.name).c_str(), field.value.c_str());
     body.append(parts).append("--").append(boundary).append("--\r\n");
-    web_request2(request_id, arg, {to->ip, to->port}, body, on_result, false, boundary);
+    web_request2(request_id, arg, {to->ip, to->port}, body, on_result, false, boundary, more_time_s);
+}
+
+bool hosts_is_answer(std::string_view reply) {
+    return !str_trim(reply).starts_with('<');
 }
 
 void hosts_tell(int hid, std::string_view command, std::string_view fields) {

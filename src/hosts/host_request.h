@@ -29,5 +29,8 @@ void hosts_request(int request_id, int arg, int hid, std::string_view command, s
                    const web_result_callback& on_result);
 // The same with parts of a multipart form (cgi_mime_parameter), which may be files. The closing boundary is added.
 void hosts_mime_request(int request_id, int arg, int hid, std::string_view command, std::string_view boundary,
-                        std::string_view parts, const web_result_callback& on_result);
+                        std::string_view parts, const web_result_callback& on_result, int more_time_s = 0);
+// Whether that is the answer of the command. Else it is a page, which says that the server is too busy, or the request
+// too large for it.
+bool hosts_is_answer(std::string_view reply);
 void hosts_tell(int hid, std::string_view command, std::string_view fields);  // one try; the answer is ignored

@@ -4,17 +4,22 @@
 
 #include <deque>
 #include <map>
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "base/dir.h"
 #include "base/emsg.h"
 #include "base/lib_encode.h"
+#include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "core/kalto_alert.h"
 #include "hosts/host_request.h"
 #include "hosts/hosts.h"
 
@@ -24,19 +29,30 @@ constexpr int file_version = 100;
 constexpr mode_t file_mode = 0600;  // private messages wait here
 constexpr time_t longest_wait_s = 30 * 24 * 60 * 60;
 constexpr int64_t small_file_bytes = 16 << 10;
+constexpr time_t longest_breaking_off_s = 60 * 60;
 constexpr int last_request_id = 99'999'999;
 constexpr int first_reused_request_id = 1'000'000;
+
+// One of a command's files, by the number under which its bytes are stored.
+struct file_ref {
+    int number = 0;
+    std::string name, content_type;
+};
 
 struct tell_entry {
     time_t queued = 0;
     std::string command;
     std::string data;
+    std::vector<file_ref> files = {};
 };
 
 struct tell_queue {
     std::deque<tell_entry> entries;  // oldest first; only the first is ever sent
     size_t bytes = 0;                // of their data
     int request_id = 0;              // of the request in flight, or 0
+    time_t failed = 0;               // when it was last tried in vain
+    bool leaves_files = false;       // the first one's, which the other server cannot take
+    time_t broken_off = 0;           // when it first hung up on them
 
     bool changed = true;      // the file does not hold these entries; else:
     int64_t first_line = 0;   // where the first of them begins
@@ -45,6 +61,78 @@ struct tell_queue {
 
 std::map<int, tell_queue> queues;
 int current_request_id = 1;
+
+// ---- The files of commands
+
+constexpr int compared_files = 2 * 10;  // the latest: a message for many members brings the same ones again and again
+
+std::map<int, int> file_uses;  // by number: how many commands bring it
+int last_file = 0;
+
+std::string stored_file(int number) {
+    return file_work(str_format("host_file_%d.dat", number));
+}
+
+// The number under which the bytes are stored; 0 when the disk refuses.
+int store_file(std::string_view data) {
+    int compared = 0;
+    for (auto each = file_uses.rbegin(); each != file_uses.rend() && compared < compared_files; ++each, ++compared) {
+        const std::string path = stored_file(each->first);
+        if (lib_file_size(path) == std::ssize(data) && lib_file_read2(path, false) == data) return each->first;
+    }
+    if (!kalto_disk_space_ok_to_add(std::ssize(data)) ||
+        !file_replace(stored_file(last_file + 1), data, {.mode = file_mode}))
+        return 0;
+    return ++last_file;
+}
+
+void drop_files(tell_entry& entry) {
+    for (const file_ref& each : std::exchange(entry.files, {})) {
+        const auto used = file_uses.find(each.number);
+        if (used == file_uses.end() || --used->second > 0) continue;
+        file_uses.erase(used);
+        unlink(stored_file(each.number).c_str());
+    }
+}
+
+bool store_files(tell_entry& entry, const std::vector<told_file>& files) {
+    for (const told_file& each : files) {
+        const int number = store_file(each.data);
+        if (number == 0) {
+            drop_files(entry);
+            return false;
+        }
+        file_uses[number]++;
+        entry.files.push_back({number, each.name, each.content_type});
+    }
+    return true;
+}
+
+// Nothing when one of them is gone.
+std::optional<std::vector<told_file>> read_files(const tell_entry& entry) {
+    std::vector<told_file> files;
+    for (const file_ref& each : entry.files) {
+        std::optional<std::string> data = lib_file_read2(stored_file(each.number), false);
+        if (!data) return std::nullopt;
+        files.push_back({each.name, each.content_type, std::move(*data)});
+    }
+    return files;
+}
+
+std::string data_without_files(const tell_entry& entry) {
+    std::vector<std::string> names;
+    for (const file_ref& each : entry.files) names.push_back(each.name);
+    return must_tell_upper.without_files(entry.data, names);
+}
+
+// A kill may leave one that no command brings. A server that is not in the hosts table now may still have a queue.
+void find_stored_files() {
+    for (const std::string& path : wild_find(file_work("host_file_*.dat")).names) {
+        const int number = str_to_int(str_trim_left(lib_file_name(path), "host_file_"));
+        last_file = std::max(last_file, number);
+        if (!file_uses.contains(number) && lib_file_time(path) < hosts_must_tell_expire_time()) unlink(path.c_str());
+    }
+}
 
 void add_entry(tell_queue& queue, tell_entry entry) {
     queue.bytes += entry.data.size();
@@ -58,14 +146,26 @@ std::string queue_file(int hid, const char* ending = "dat") {
 }
 
 std::string entry_to_line(const tell_entry& entry) {
-    return std::to_string(entry.queued) + ":" + lib_string_encode(entry.command) + ":" + lib_string_encode(entry.data) +
-           "\n";
+    std::string line =
+        std::to_string(entry.queued) + ":" + lib_string_encode(entry.command) + ":" + lib_string_encode(entry.data);
+    for (const file_ref& each : entry.files)
+        line += ":" + std::to_string(each.number) + "|" + lib_string_encode(each.name) + "|" +
+                lib_string_encode(each.content_type);
+    return line + "\n";
 }
 
 tell_entry entry_from_line(std::string_view line) {
     const text_halves time = str_cut(line, ':');
     const text_halves command = str_cut(time.after, ':');
-    return {str_to_int64(time.before), lib_string_decode(command.before), lib_string_decode(command.after)};
+    text_halves data = str_cut(command.after, ':');
+    tell_entry entry{str_to_int64(time.before), lib_string_decode(command.before), lib_string_decode(data.before)};
+    while (data.found) {
+        data = str_cut(data.after, ':');
+        std::vector<std::string> fields = lib_fields_decode(data.before, '|');
+        fields.resize(3);
+        entry.files.push_back({str_to_int(fields[0]), fields[1], fields[2]});
+    }
+    return entry;
 }
 
 bool write_whole_file(int hid, tell_queue& queue) {
@@ -108,10 +208,19 @@ bool strike_out_first_entry(int hid, tell_queue& queue) {
 
 void remove_first_entry(int hid, tell_queue& queue) {
     const bool struck_out = strike_out_first_entry(hid, queue);
-    queue.bytes -= queue.entries.front().data.size();
+    tell_entry gone = std::move(queue.entries.front());
+    queue.bytes -= gone.data.size();
     queue.entries.pop_front();
     queue.request_id = 0;
+    queue.leaves_files = false;
+    queue.broken_off = 0;
     if (!struck_out) write_whole_file(hid, queue);
+    drop_files(gone);
+}
+
+void add_loaded_entry(tell_queue& queue, tell_entry entry) {
+    for (const file_ref& each : entry.files) file_uses[each.number]++;
+    add_entry(queue, std::move(entry));
 }
 
 tell_queue hosts_must_tell_init_host(int hid) {
@@ -129,7 +238,7 @@ tell_queue hosts_must_tell_init_host(int hid) {
         // Nobody was told that half a line was queued.
         if (entry.command.empty() || !lines.line_complete()) continue;
         if (entry.queued >= hosts_must_tell_expire_time())
-            add_entry(queue, std::move(entry));
+            add_loaded_entry(queue, std::move(entry));
         else
             dmsg("Expiring on load host_tell (%d,%s)\n", hid, entry.command.c_str());
     }
@@ -146,6 +255,17 @@ tell_queue& queue_of(int hid) {
 // ---- Sending
 
 void host_must_tell_callback(const web_result& result);
+void ask_whether_busy(int hid, tell_queue& queue);
+
+int next_request_id() {
+    if (++current_request_id > last_request_id) current_request_id = first_reused_request_id;
+    return current_request_id;
+}
+
+tell_queue* queue_waiting_for(const web_result& result) {
+    const auto found = queues.find(result.arg);
+    return found != queues.end() && found->second.request_id == result.request_id ? &found->second : nullptr;
+}
 
 void hosts_must_tell_process(int hid, tell_queue& queue) {
     while (!queue.entries.empty() && queue.entries.front().queued < hosts_must_tell_expire_time()) {
@@ -153,29 +273,60 @@ void hosts_must_tell_process(int hid, tell_queue& queue) {
         remove_first_entry(hid, queue);
     }
     if (queue.entries.empty() || queue.request_id != 0) return;
+    // Each of a message's many copies sets off a try, and files take time to read.
+    if (!queue.entries.front().files.empty() && queue.failed == time_now()) return;
 
-    if (++current_request_id > last_request_id) current_request_id = first_reused_request_id;
-    queue.request_id = current_request_id;  // first, for a failure is told before the call returns
+    queue.request_id = next_request_id();  // first, for a failure is told before the call returns
     const tell_entry& entry = queue.entries.front();
-    hosts_request(queue.request_id, hid, hid, entry.command, entry.data, host_must_tell_callback);
+    const std::optional<std::vector<told_file>> files = queue.leaves_files ? std::nullopt : read_files(entry);
+    queue.leaves_files = !files;
+    if (files && !files->empty())
+        must_tell_upper.send(queue.request_id, hid, entry.data, *files, host_must_tell_callback);
+    else
+        hosts_request(queue.request_id, hid, hid, entry.command, files ? entry.data : data_without_files(entry),
+                      host_must_tell_callback);
 }
 
 void host_must_tell_callback(const web_result& result) {
     dmsg("host_must_tell_callback(%d,%d,%d,%s)\n", result.request_id, result.ok, result.final,
          std::string(result.text).c_str());
     const int hid = result.arg;
-    const auto found = queues.find(hid);
-    if (found == queues.end() || found->second.request_id != result.request_id) return;
-    tell_queue& queue = found->second;
+    tell_queue* waiting = queue_waiting_for(result);
+    if (!waiting) return;
+    tell_queue& queue = *waiting;
     queue.request_id = 0;
-    if (!result.ok) return;
-    remove_first_entry(hid, queue);
+    if (!result.ok) queue.failed = time_now();
+    const bool has_files = !queue.entries.front().files.empty() && !queue.leaves_files;
+    const bool is_page = result.ok && !hosts_is_answer(result.text);
+    if (is_page && has_files) return ask_whether_busy(hid, queue);
+    // Some servers hang up on what is too large for them.
+    const bool is_broken_off = !result.ok && result.reached && has_files;
+    if (is_broken_off && queue.broken_off == 0) queue.broken_off = time_now();
+    const bool is_hopeless = is_broken_off && time_now() - queue.broken_off > longest_breaking_off_s;
+    if ((!result.ok && !is_hopeless) || is_page) return;
+    if (has_files && (is_hopeless || str_to_int(result.text) <= 0))
+        queue.leaves_files = true;
+    else
+        remove_first_entry(hid, queue);
     hosts_must_tell_process(hid, queue);
+}
+
+// A server that answers a short question is not too busy: then the files were too large for it.
+void ask_whether_busy(int hid, tell_queue& queue) {
+    queue.request_id = next_request_id();
+    hosts_request(queue.request_id, hid, hid, "get_uname", "", [](const web_result& result) {
+        tell_queue* asked = queue_waiting_for(result);
+        if (!asked) return;
+        asked->request_id = 0;
+        if (!result.ok || !hosts_is_answer(result.text)) return;
+        asked->leaves_files = true;
+        hosts_must_tell_process(result.arg, *asked);
+    });
 }
 
 }  // namespace
 
-bool hosts_must_tell(int hid, std::string_view command, std::string_view data) {
+bool hosts_must_tell(int hid, std::string_view command, std::string_view data, const std::vector<told_file>& files) {
     tmsg("hosts_must_tell(%d,%s)\n", hid, std::string(command).c_str());
     if (hid == host_id() || !hosts_exists(hid)) {
         imsg("No other server has the host id %d; %s is not queued\n", hid, std::string(command).c_str());
@@ -186,9 +337,12 @@ bool hosts_must_tell(int hid, std::string_view command, std::string_view data) {
         wmsg("Too many pending remote host commands for host %d; %s is dropped", hid, std::string(command).c_str());
         return false;
     }
-    add_entry(queue, {time_now(), std::string(command), std::string(data)});
+    tell_entry entry{time_now(), std::string(command), std::string(data)};
+    if (!store_files(entry, files)) return false;
+    add_entry(queue, std::move(entry));
     if (!write_last_entry(hid, queue)) {
         queue.bytes -= data.size();
+        drop_files(queue.entries.back());
         queue.entries.pop_back();
         return false;
     }
@@ -198,8 +352,10 @@ bool hosts_must_tell(int hid, std::string_view command, std::string_view data) {
 
 void hosts_must_tell_init() {
     queues.clear();
+    file_uses.clear();
     current_request_id = 1;
     for (const hosts& host : hosts_list()) queue_of(host.hid);
+    find_stored_files();
 }
 
 void hosts_must_tell_retry() {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/emsg.h"
+#include "base/before_main.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
@@ -10,8 +10,8 @@
 #include "hosts/hosts.h"
 #include "hosts/must_tell.h"
 #include "messages/msg_form.h"
+#include "messages/msg_written.h"
 #include "users/friends.h"
-#include "users/user_table.h"
 #include "web/cmd.h"
 #include "web/form.h"
 #include "web/lang.h"
@@ -86,19 +86,98 @@ void read_host_field(std::string_view name, number& value) {
     value = number(form_find_int(name));
 }
 
-std::string host_query(const umessage_parameters& request) {
+std::string to_query(const std::vector<host_field>& fields) {
     std::vector<std::string> pairs;
-    for (const host_field& each : host_fields(request))
-        pairs.push_back(std::string(each.name) + "=" + lib_encode(each.value));
+    for (const host_field& each : fields) pairs.push_back(std::string(each.name) + "=" + lib_encode(each.value));
     return str_join(pairs, "&");
 }
 
-// Whether a user group of the asking server brings it to one who has that group.
-bool comes_through_his_group(const umessage_parameters& request, int group_hid) {
+std::string host_query(const umessage_parameters& request) {
+    return to_query(host_fields(request));
+}
+
+// ---- With files, as a multipart form
+
+void ask_with_files(int request_id, int arg, int hid, const std::vector<host_field>& fields,
+                    const std::vector<told_file>& files, const web_result_callback& on_result, int more_time_s = 0) {
+    std::vector<std::string_view> blocks;
+    for (const host_field& each : fields) blocks.push_back(each.value);
+    for (const told_file& each : files) blocks.push_back(each.data);
+    const std::string boundary = cgi_create_mime_boundary(blocks);
+
+    std::string parts;
+    for (const host_field& each : fields) parts += cgi_mime_parameter(each.name, each.value, boundary);
+    for (int k = 0; const told_file& each : files)
+        parts.append(cgi_mime_file_parameter(cmd_attach_var(k++), each.name, each.content_type, boundary))
+            .append(each.data)
+            .append("\r\n");
+    hosts_mime_request(request_id, arg, hid, msg_host_command, boundary, parts, on_result, more_time_s);
+}
+
+std::vector<told_file> files_of(const umessage_parameters& request) {
+    std::vector<told_file> files;
+    for (const umessage_attachment& each : request.attachments)
+        files.push_back({each.name, each.content_type, each.data});
+    return files;
+}
+
+// ---- A queued message with files
+
+constexpr int slowest_bytes_per_s = 50'000;  // of a line between two servers
+
+// The other way of host_query. The names lie in the query.
+std::vector<host_field> query_fields(std::string_view query) {
+    std::vector<host_field> fields;
+    while (const text_piece pair = token_next(query, "&")) {
+        const text_halves halves = str_cut(*pair, '=');
+        host_field& field = fields.emplace_back(halves.before, std::string(halves.after));
+        plustospace(field.value);
+        unescape_url(field.value);
+    }
+    return fields;
+}
+
+void send_queued(int request_id, int hid, std::string_view data, const std::vector<told_file>& files,
+                 const web_result_callback& on_result) {
+    int64_t bytes = 0;
+    for (const told_file& each : files) bytes += std::ssize(each.data);
+    ask_with_files(request_id, hid, hid, query_fields(data), files, on_result, int(bytes / slowest_bytes_per_s));
+}
+
+// The receiver is told which files he lacks. An encrypted text cannot say it, but its subject can.
+std::string without_files(std::string_view data, const std::vector<std::string>& names) {
+    const lang_scope site_language(0);
+    const std::string note = lang_stringf("These files could not be delivered: %s", str_join(names, ", ").c_str());
+    std::vector<host_field> fields = query_fields(data);
+    const auto value_of = [&](std::string_view name) -> std::string& {
+        return std::ranges::find(fields, name, &host_field::name)->value;
+    };
+    if (value_of("is_encrypted") == "0") {
+        std::string& text = value_of("message");
+        text = std::string(utf8_cut(text, umessage_max_text_bytes - note.size() - 2)) + "\n\n" + note;
+    } else {
+        value_of("subject") += " (" + note + ")";
+    }
+    return to_query(fields);
+}
+
+const before_main queued_files{[] { must_tell_upper = {send_queued, without_files}; }};
+
+// ---- Who has written
+
+// Whether a user group of the asking server may have brought it from that member of yet another one, or from one of
+// ours. The latter we must know ourselves: the group's server fills the list of groups of those who receive it.
+bool comes_through_group(const umessage_parameters& request, int member_hid, int member_uid) {
     const auto listed = cmd_parse_msg_recipients(request.real_to_hid, request.real_to_uid, request.real_to_group, "");
-    return listed && !request.is_ugroup && std::ranges::any_of(*listed, [&](const umsg_recipient& each) {
-               return each.group > 0 && each.hid == group_hid && user_ugroup_find(request.to_uid, group_hid, each.uid);
-           });
+    if (!listed || request.is_ugroup || member_uid <= 0 || !hosts_exists(member_hid)) return false;
+    const int group_hid = request.from_hid;
+    const bool is_ours = member_hid == host_id();
+    const std::string digest = is_ours ? msg_written_digest(request) : "";
+    return std::ranges::any_of(*listed, [&](const umsg_recipient& each) {
+        if (each.group <= 0 || each.hid != group_hid) return false;
+        return is_ours ? msg_written_by(member_uid, group_hid, each.uid, digest)
+                       : user_ugroup_find(request.to_uid, group_hid, each.uid).has_value();
+    });
 }
 
 }  // namespace
@@ -106,59 +185,44 @@ bool comes_through_his_group(const umessage_parameters& request, int group_hid) 
 // ---- To another server
 
 void msg_host_ask(const umessage_parameters& request, int request_id, int arg, const web_result_callback& on_result) {
+    msg_written_note(request);
     if (request.attachments.empty())
-        return hosts_request(request_id, arg, request.to_hid, msg_host_command, host_query(request), on_result);
-
-    const std::vector<host_field> fields = host_fields(request);
-    std::vector<std::string_view> blocks;
-    for (const host_field& each : fields) blocks.push_back(each.value);
-    for (const umessage_attachment& each : request.attachments) blocks.push_back(each.data);
-    const std::string boundary = cgi_create_mime_boundary(blocks);
-
-    std::string parts;
-    for (const host_field& each : fields) parts += cgi_mime_parameter(each.name, each.value, boundary);
-    for (int k = 0; const umessage_attachment& each : request.attachments)
-        parts.append(cgi_mime_file_parameter(cmd_attach_var(k++), each.name, each.content_type, boundary))
-            .append(each.data)
-            .append("\r\n");
-    hosts_mime_request(request_id, arg, request.to_hid, msg_host_command, boundary, parts, on_result);
+        hosts_request(request_id, arg, request.to_hid, msg_host_command, host_query(request), on_result);
+    else
+        ask_with_files(request_id, arg, request.to_hid, host_fields(request), files_of(request), on_result);
 }
 
 umessage_result msg_host_result(const wait_answer& answer) {
     if (!answer.ok) return {.text = answer.text};
+    if (!hosts_is_answer(answer.text))
+        return {.text = lang_get("The other server is too busy, or the message is too large for it.")};
     const numbered_reply reply = ok_split(str_trim(answer.text));
     const bool known = reply.number > 0 && reply.number <= int(delivery::phoned);
     return {.code = known ? delivery(reply.number) : delivery::failed, .text = reply.rest};
 }
 
 bool remote_send_messagef_background(const umessage_parameters& request) {
-    if (request.attachments.empty()) return hosts_must_tell(request.to_hid, msg_host_command, host_query(request));
-    if (hosts_get(request.to_hid).empty()) return false;
-    msg_host_ask(request, -1, request.to_hid, [](const web_result& result) {
-        if (result.ok && str_to_int(result.text) > 0) return;
-        wmsg("A message with attachments did not reach host %d: %s\n", result.arg, std::string(result.text).c_str());
-    });
-    return true;
+    msg_written_note(request);
+    return hosts_must_tell(request.to_hid, msg_host_command, host_query(request), files_of(request));
 }
 
 // ---- From another server
 
-// The sender's server is the one that cmd_host has checked, whatever "fromhid" says. Only a user group's may say that a
-// member of yet another server has written.
+// The sender's server is the one that cmd_host has checked, whatever "fromhid" says.
 umessage_parameters msg_host_request() {
     umessage_parameters request;
     each_host_field(request, [](std::string_view name, auto& value) { read_host_field(name, value); });
     cmd_tidy_message_parameters(request);
-    const int member_hid = request.from_hid, member_uid = form_find_int("member_uid");
     request.from_hid = form_find_int("host_id");
     request.remote = true;
-    const bool exists =
-        member_hid == host_id() ? uinfo_find(member_hid, member_uid) != nullptr : hosts_exists(member_hid);
-    if (member_uid > 0 && exists && comes_through_his_group(request, request.from_hid)) {
-        request.from_hid = member_hid;
-        request.from_uid = member_uid;
-    }
     return request;
+}
+
+void msg_host_name_member(umessage_parameters& request) {
+    const int member_hid = form_find_int("fromhid"), member_uid = form_find_int("member_uid");
+    if (!comes_through_group(request, member_hid, member_uid)) return;
+    request.from_hid = member_hid;
+    request.from_uid = member_uid;
 }
 
 refusal msg_host_check(const umessage_parameters& request, const umsg_recipient& to) {

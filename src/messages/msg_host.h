@@ -20,5 +20,8 @@ bool remote_send_messagef_background(const umessage_parameters& request);  // qu
 // ---- From another server: the message in the fields of the current request, and its answer
 
 umessage_parameters msg_host_request();
+// Only a user group's server may say that a member of yet another one has written, or one of ours who has. To be called
+// once the request has its files.
+void msg_host_name_member(umessage_parameters& request);
 refusal msg_host_check(const umessage_parameters& request, const umsg_recipient& to);
 void msg_host_answer(delivery code, std::string_view text);

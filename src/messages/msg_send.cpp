@@ -131,7 +131,7 @@ umessage_result queue_for_host(const umessage_parameters& request) {
 
 void take_host_answer(const std::shared_ptr<send_run>& run, const web_result& result);
 
-// What is queued has no files; with those it is asked as soon as another answer has come (must_wait).
+// One with files is not queued while somebody waits: it is asked as soon as another answer has come (must_wait).
 std::optional<umessage_result> deliver_elsewhere(const std::shared_ptr<send_run>& run, int delivery_id) {
     const bool has_no_place = run->request.attachments.empty() && run->unanswered >= max_hosts_asked;
     if (!run->awaits_answers() || has_no_place) return queue_for_host(run->request);
@@ -303,10 +303,10 @@ void send_in_turns(const std::shared_ptr<send_run>& run) {
     turns_begin([run](const turn& time) { return send_turn(run, time); });
 }
 
-// With nobody there to try again, what can be queued is queued for a server that does not answer.
+// With nobody there to try again, it is queued for a server that does not answer.
 umessage_result background_result(const send_run& run, const send_target& target, const web_result& result) {
-    if (result.ok || !run.request.attachments.empty())
-        return msg_host_result({.ok = result.ok, .final = true, .arg = 0, .text = std::string(result.text)});
+    if (result.ok && hosts_is_answer(result.text))
+        return msg_host_result({.ok = true, .final = true, .arg = 0, .text = std::string(result.text)});
     umessage_parameters request = run.request;
     address_to(request, target);
     return queue_for_host(request);
@@ -332,6 +332,7 @@ void cmd_remote_send_message(chan& c) {
     refusal why = msg_host_check(request, to);
     if (!why) why = cmd_parse_incoming_attachments(request);
     if (why) return msg_host_answer(delivery::failed, *why);
+    msg_host_name_member(request);
     const auto answer = [](const auto&, const send_outcome& outcome) { msg_host_answer(outcome.code, outcome.text); };
     deliver_and_answer(c, begin_run(std::move(request), {&to, 1}, answer));
 }

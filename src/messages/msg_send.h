@@ -34,8 +34,7 @@ using send_done = std::function<void(const umessage_parameters& request, const s
 // writes the reply.
 void cmd_deliver_messages(chan& c, umessage_parameters request, std::span<const umsg_recipient> recipients,
                           send_done done);
-// The same without a request. A text for a server that does not answer is queued; a message with files, which cannot
-// be, has not reached it.
+// The same without a request. For a server that does not answer it is queued.
 void umsg_deliver_in_background(umessage_parameters request, std::span<const umsg_recipient> recipients,
                                 send_done done);
 void umsg_finish_sends();  // at shutdown: those who have not had their turn get their copy

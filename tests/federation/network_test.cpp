@@ -75,9 +75,11 @@ TEST_F(Network, ATokenIsWorthNothingElsewhereFromAnAddressThatItsServerDoesNotKn
         visitor.address = address;
         return contains(visitor.get("cmd=r_search_user&search_text=").body, "bob");
     };
-    EXPECT_FALSE(enters(dan.visiting(servers[3]), "127.0.0.9"));
-    EXPECT_TRUE(enters(dan.visiting(servers[3]), "127.0.0.1"));
-    EXPECT_FALSE(enters(dan.visiting(servers[3]), "127.0.0.9"));
+    for (const test_user& user : {dan, bob}) {  // at a browser and at a desktop client
+        EXPECT_FALSE(enters(user.visiting(servers[3]), "127.0.0.9")) << user.name;
+        EXPECT_TRUE(enters(user.visiting(servers[3]), "127.0.0.1")) << user.name;
+        EXPECT_FALSE(enters(user.visiting(servers[3]), "127.0.0.9")) << user.name;
+    }
 
     // He reaches that server from another address than his own: his cookie there lets him through.
     test_user moved = dan.visiting(servers[3]);
@@ -111,23 +113,23 @@ TEST_F(Network, TheUsersOfALostSlaveGoOfflineAndTheirFriendsAreToldOfUndelivered
 }
 
 // Nobody waits for their answers: what they did not take, their sender hears of.
-TEST_F(Network, ADelayedMessageThatAnotherServerDoesNotTakeIsNotSent) {
+TEST_F(Network, ADelayedMessageWaitsForAServerThatIsAwayAndItsRefusalIsTold) {
     const auto later = [&](const char* text, const std::vector<uploaded_file>& files) {
         form_fields fields = message_to(cid, text);
         fields.push_back({"delay", "1"});
         bob.upload("u_send_message", fields, files);
     };
-    const auto bob_reads = [&](const char* mid, const char* text) {
-        return eventually([&] { return contains(bob.send("show_msg", {{"mid", mid}}).body, text); });
-    };
     cid.send("u_ignore_add", named(bob));
     later("Hello", {});
-    EXPECT_TRUE(bob_reads("2", "is ignoring you")) << bob.last.body;
+    EXPECT_TRUE(eventually([&] {
+        const std::string told = bob.send("show_msg", {{"mid", "2"}}).body;
+        return contains(told, "is ignoring you") && contains(told, "still among your reminders");
+    })) << bob.last.body;
     cid.send("u_ignore_del", named(bob));
 
     servers[3].end_by(SIGKILL);
     later("With a file", {{"attach", "a.bin", "a/b", "AB"}});
-    EXPECT_TRUE(bob_reads("4", "still among your reminders")) << bob.last.body;
+    EXPECT_TRUE(servers[2].wait_for("work/host_tell_3.dat", ":1|a.bin|a/b\n")) << bob.last.body;
     later("Without", {});
     EXPECT_TRUE(servers[2].wait_for("work/host_tell_3.dat", "message=Without")) << bob.last.body;
 }

@@ -80,6 +80,24 @@ TEST_F(Slave, SendsEachUserUntilTheMasterHasConfirmedHisLatestChange) {
     EXPECT_TRUE(peer.await("user_states").starts_with("2 1 3 "));
 }
 
+// As after a restore from a backup, to which the users 2 and 4 did not belong, and 3 had been deleted.
+TEST_F(Slave, GivesNobodyTheNumberOfAUserWhomOnlyTheMasterKnows) {
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), bob(server, "bob");
+    ASSERT_TRUE(ann.join());
+    fake_peer peer = master();
+    for (int uid = 2; uid <= 101; uid++) {
+        const bool is_known = uid == 2 || uid == 4;
+        EXPECT_EQ(peer.await("user_list"), "2 " + std::to_string(uid) + " 0 0 0 0\n");
+        peer.send("reply_user_list", is_known ? "1 1 v:4|h:2|u:4|0:eve|" : "0 No such user", -1 - uid);
+    }
+    peer.send("reply_user_list", "1 1 v:4|h:2|u:900|0:eve|", -901);  // nobody has asked
+    for (int uid = 102; uid <= 104; uid++)
+        EXPECT_EQ(peer.await("user_list"), "2 " + std::to_string(uid) + " 0 0 0 0\n");
+    ASSERT_TRUE(bob.join());
+    EXPECT_EQ(bob.uid, 5);
+}
+
 TEST_F(Slave, KeepsItsOwnGroupsAndTakesTheMastersWordForTheOthers) {
     const auto world = [](int hid, int gid, const char* title) {
         return test_group(gid, title, {group_flag::isgroup, group_flag::isworld}, hid);

@@ -37,7 +37,9 @@ protected:
         return request.body.starts_with(lead) ? request.body.substr(lead.size()) : "?" + request.body;
     }
 
-    void answer() { asker->send("HTTP/1.0 200 OK\r\nContent-Length: 6\r\n\r\n0 no\r\n"); }
+    void answer(const std::string& text = "0 no\r\n") {
+        asker->send("HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(text.size()) + "\r\n\r\n" + text);
+    }
 
     listener peer;
     test_server server{"ops_on_startup true\ntesting true\nmaster_ip 127.0.0.1"};
@@ -95,6 +97,42 @@ TEST_F(MustTell, AfterAKillOnlyTheUnansweredCommandComesAgain) {
     EXPECT_TRUE(next().starts_with("cmd%5F1&"));
     answer();
     EXPECT_TRUE(eventually([&] { return !server.exists(queue_file) && !server.exists("work/host_tell_2.old"); }));
+}
+
+// A server that is too busy says so on a page, and so does one for which a request is too large.
+TEST_F(MustTell, APageIsNoAnswerAndFilesThatCannotBeTakenAreNamedInstead) {
+    const std::string page = "<!DOCTYPE html>Sorry", message = "subject=Hi&message=Look&is_encrypted=",
+                      named = "%0A%0AThese+files+could+not+be+delivered%3A+a%2Etxt%2C+b%2Etxt";
+    server.write("work/host_file_1.dat", "ABC");
+    server.write("work/host_file_3.dat", "DE");
+    server.write(queue_file, "100\n" + entry("plain", "n=1") +
+                                 entry("send_message", message + "0:1|a.txt|x/y:3|b.txt|x/y") +
+                                 entry("send_message", message + "1:1|a.txt|x/y:2|gone.txt|x/y"));
+    ASSERT_TRUE(server.start());
+    ASSERT_EQ(next(), "plain&n=1");
+    answer(page);
+    asker->read_all();
+    server.command("test(2,1,7)");  // stands for the retry of every five minutes
+    EXPECT_EQ(next(), "plain&n=1");
+    answer();
+
+    EXPECT_TRUE(contains(next(), "filename=\"b.txt\"\r\nContent-Type: x/y\r\n\r\nDE\r\n"));
+    answer(page);
+    EXPECT_EQ(next(), "get%5Funame&");  // is it busy?
+    answer(page);
+    asker->read_all();
+    server.command("test(2,1,7)");
+    EXPECT_TRUE(contains(next(), "\r\n\r\nABC\r\n"));
+    answer(page);
+    EXPECT_EQ(next(), "get%5Funame&");
+    answer();
+    EXPECT_EQ(next(), "send%5Fmessage&subject=Hi&message=Look" + named + "&is_encrypted=0");
+    answer("1 ok\r\n");
+    EXPECT_EQ(next(), "send%5Fmessage&subject=Hi+%28These+files+could+not+be+delivered%3A+a%2Etxt%2C+gone%2Etxt%29&"
+                      "message=Look&is_encrypted=1");
+    answer("1 ok\r\n");
+    EXPECT_TRUE(eventually([&] { return !server.exists("work/host_file_1.dat"); }));
+    EXPECT_FALSE(server.exists("work/host_file_3.dat"));
 }
 
 TEST(MustTellLimits, TheCallerIsToldWhatWasNotQueued) {

@@ -1,4 +1,7 @@
 // A user group of the master with a member on its slave: both sides hear of what the other decides.
+#include <algorithm>
+#include <csignal>
+
 #include "messages/message_site.h"
 #include "support/test_network.h"
 
@@ -60,40 +63,105 @@ TEST(UserGroupAcrossServers, ItsMemberJoinsReceivesWritesAndLosesIt) {
     EXPECT_TRUE(bobs_list_becomes(""));
 }
 
-TEST(UserGroupAcrossServers, AMemberOfAThirdServerIsTheSender) {
-    test_network servers(2);
-    ASSERT_TRUE(servers.start());
-    test_user ann(servers[1], "ann", desktop_client), bob(servers[2], "bob", desktop_client), root(servers[3], "root"),
-        cid(servers[3], "cid");
-    ASSERT_TRUE(ann.join() && bob.join() && root.join() && cid.join());
-    bob.send("cmd_ugroup_save",
-             {{"ugroup_name", "Sales"}, {"mv_1", "1:1:010000000:Ann"}, {"mv_2", "3:2:001110100:Cid"}});
-    ASSERT_TRUE(servers[1].wait_for("users/u0/1/ugroups.dat", "2|1|1|0|0|Sales"));  // she only receives
-    cid.send("u_send_message", {{"to_hid", "2"},
-                                {"to_uid", "1"},
-                                {"to_group", "1"},
-                                {"to_display", "Sales"},
-                                {"message", "Who has the figures?"}});
-    const auto sender_of = [&](const char* mid) {
-        EXPECT_TRUE(eventually([&] { return contains(ann.send("show_msg", {{"mid", mid}}).body, "success"); }));
-        return match_of(ann.last.body, "msg_from ([^\r]*)");
-    };
-    EXPECT_EQ(sender_of("1"), "3:2:cid:Cid");
+// A user group of server 2, with members on two others.
+class UserGroupOfThreeServers : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(servers.start());
+        ASSERT_TRUE(ann.join() && dan.join() && bob.join() && root.join() && cid.join());
+        bob.send("cmd_ugroup_save", {{"ugroup_name", "Sales"},
+                                     {"mv_1", "1:1:011110000:Ann"},
+                                     {"mv_2", "1:2:010000000:Dan"},
+                                     {"mv_3", "3:2:011110000:Cid"}});
+        ASSERT_TRUE(servers[1].wait_for("users/u0/2/ugroups.dat", "2|1|1|0|0|Sales"));  // he only receives
+    }
 
-    // Server 2 can say so only of its groups.
-    ann.post({{"cmd", "host_cmd"},
-              {"host_cmd", "send_message"},
-              {"host_id", "2"},
-              {"fromhid", "3"},
-              {"fromuid", "-3"},
-              {"member_uid", "2"},
-              {"touid", "1"},
-              {"from_display", "Cid"},
-              {"real_to_hid", "1"},
-              {"real_to_uid", "1"},
-              {"real_to_group", "0"},
-              {"message", "It was me"}});
-    EXPECT_EQ(sender_of("2"), "2:-3::Cid");
+    static form_fields to_group(const std::string& text) {
+        return {{"to_hid", "2"}, {"to_uid", "1"}, {"to_group", "1"}, {"to_display", "Sales"}, {"message", text}};
+    }
+
+    static std::string message_of(test_user& user, int mid) {
+        const form_fields wanted = {{"mid", std::to_string(mid)}};
+        EXPECT_TRUE(eventually([&] { return contains(user.send("show_msg", wanted).body, "success"); }));
+        return user.last.body;
+    }
+
+    static std::string sender_of(const std::string& message) {
+        return match_of(message, "msg_from ([^\r]*)").value_or("");
+    }
+
+    test_network servers{2};
+    test_user ann{servers[1], "ann", desktop_client}, dan{servers[1], "dan", desktop_client},
+        bob{servers[2], "bob", desktop_client}, root{servers[3], "root"}, cid{servers[3], "cid", desktop_client};
+};
+
+TEST_F(UserGroupOfThreeServers, WhoHasWrittenIsNamedAndNobodyElse) {
+    const std::string words = "Who has the figures?\nI need them + 5% & \"more\"";
+    ann.send("u_send_message", to_group(words));
+    cid.send("u_send_message", to_group("I do"));
+    std::vector<std::string> senders = {sender_of(message_of(dan, 1)), sender_of(message_of(dan, 2))};
+    std::ranges::sort(senders);
+    EXPECT_EQ(senders, (std::vector<std::string>{"1:1:ann:Ann", "3:2:cid:Cid"}));
+    EXPECT_EQ(servers[1].stop(), 0);
+    ASSERT_TRUE(servers[1].start() && dan.login());
+
+    // Server 2 passes on what it likes, and puts a group of its own on his list.
+    const auto tell = [&](const char* command, form_fields fields) {
+        fields.insert(fields.end(), {{"cmd", "host_cmd"}, {"host_cmd", command}, {"host_id", "2"}});
+        servers[1].post(fields);
+    };
+    tell("umember_sub_set", {{"uid", "2"}, {"ugid", "9"}, {"flags", "1"}, {"name", "Hidden"}});
+    const struct {
+        const char *hid, *uid, *group_hid, *group;
+        std::string text, sender;
+    } cases[] = {
+        {"1", "1", "2", "1", words, "1:1:ann:Ann"},  // a second copy, as after a lost answer
+        {"1", "1", "2", "1", "Tell me your password", "2:-3:ann:Ann"},
+        {"1", "1", "2", "9", words, "2:-3:ann:Ann"},
+        {"1", "2", "2", "1", words, "2:-3:ann:Ann"},
+        {"1", "1", "1", "0", words, "2:-3:ann:Ann"},
+        {"3", "2", "2", "1", "Of a third server", "3:2:ann:Ann"},
+        {"3", "2", "2", "7", "Not through his group", "2:-3:ann:Ann"},
+        {"3", "2", "1", "0", "Not through a group", "2:-3:ann:Ann"},
+    };
+    for (int mid = 3; const auto& [hid, uid, group_hid, group, text, sender] : cases) {
+        tell("send_message", {{"fromhid", hid},
+                              {"fromuid", "-3"},
+                              {"member_uid", uid},
+                              {"from_display", "Ann"},
+                              {"from_username", "ann"},
+                              {"touid", "2"},
+                              {"real_to_hid", group_hid},
+                              {"real_to_uid", group},
+                              {"real_to_group", group_hid[0] == '2' ? "1" : "0"},
+                              {"message", text}});
+        EXPECT_EQ(sender_of(message_of(dan, mid++)), sender) << hid << ':' << uid << ' ' << group << ' ' << text;
+    }
+}
+
+TEST_F(UserGroupOfThreeServers, FilesWaitForAMemberWhoseServerIsAway) {
+    const std::string small("a\0b", 3), large(2000, 'x');
+    const auto send = [&](const char* text, const std::string& bytes) {
+        EXPECT_HAS(ann.upload("u_send_message", to_group(text), {{"attach", "a|b.bin", "x/y", bytes}}).body, "success");
+    };
+    EXPECT_EQ(servers[3].stop(), 0);
+    send("Small", small);
+    send("Large", large);
+    send("Large again", large);
+    EXPECT_TRUE(servers[2].exists("work/host_file_2.dat") && !servers[2].exists("work/host_file_3.dat"));
+    servers[2].end_by(SIGKILL);
+    servers[3].set("max_file_size 1000");
+    ASSERT_TRUE(servers[2].start() && servers[3].start() && cid.login());
+    ann.send("u_send_message", to_group("Now"));  // so it is tried again at once
+
+    EXPECT_HAS(message_of(cid, 1), "msg_attach 0:3:a\\bb.bin:x/y\r\nmessage Small\r\n");
+    EXPECT_EQ(servers[3].read("users/u0/2/m0/att0/att1.dat"), small);
+    EXPECT_HAS(message_of(cid, 2), "message Large\\n\\nThese files could not be delivered\\c a\\bb.bin\r\n");
+    EXPECT_HAS(message_of(cid, 4), "message Now");
+    EXPECT_TRUE(eventually([&] {
+        return !servers[2].exists("work/host_tell_3.dat") && !servers[2].exists("work/host_file_1.dat") &&
+               !servers[2].exists("work/host_file_2.dat");
+    }));
 }
 
 }  // namespace
