@@ -179,10 +179,10 @@ bool sendmsg_user(int uid, std::string_view text) {
     const loggedin_entry* entry = user_find_online(uid);
     if (!entry || entry->listen_port <= 0) return false;
     const int token = entry->listen_token;
-    web_request(
-        uid, entry->listen_port, {entry->listen_address, entry->listen_port, entry->listen_ssl},
-        str_format("ctok %d\r\n", token).append(text), [token](const web_result& result) { push_done(result, token); },
-        true);
+    // Users choose much of the text, and who offers a port may have named another server's.
+    web_request_text(uid, entry->listen_port, {entry->listen_address, entry->listen_port, entry->listen_ssl},
+                     str_format("ctok %d\r\n", token).append(text),
+                     [token](const web_result& result) { push_done(result, token); });
     return true;
 }
 

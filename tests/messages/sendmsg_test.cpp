@@ -32,17 +32,42 @@ TEST(ClientPush, ComesOnTheHeldConnectionOrAsACall) {
 
     auto port = std::make_unique<listener>();
     cid.send("cmd_updates", {{"lport", std::to_string(port->port())}, {"ctok", "77"}, {"ips", "10.0.0.1 127.0.0.1"}});
-    write_to(ann, "cid", "Called");
+    write_to(ann, "cid", "Called&cmd=host_cmd&host_id=7&host_cmd=any&");
     connection call = port->accept();
-    call.read_until("\r\n\r\n");
-    EXPECT_EQ(call.read_until("msg2\r\n"), "ctok 77\r\nTYPE msg2\r\n");
-    EXPECT_HAS(call.read_until("Called\r\n"), "msg_info 2:");
+    const std::string head = call.read_until("\r\n\r\n"), begin = call.read_until("msg2\r\n"),
+                      lines = call.read_until("message Called&cmd=host_cmd&host_id=7&host_cmd=any&\r\n");
+    EXPECT_EQ(begin, "ctok 77\r\nTYPE msg2\r\n");
+    EXPECT_HAS(lines, "msg_info 2:");
     call.send("HTTP/1.0 200 OK\r\nContent-Length: 0\r\n\r\n");
+    connection neighbour = connection::to(server.port);
+    neighbour.send(head + begin + lines);
+    EXPECT_LACKS(read_reply(neighbour).body, "host command") << "a server at that port takes the text for a command";
 
     port.reset();
     EXPECT_HAS(write_to(ann, "cid", "Not at home"), "Sent to Cid");
     EXPECT_TRUE(server.wait_for("log/info.log", "Could not call the client of user 3"));
     EXPECT_EQ(listed(cid, "page_type=0"), "3 2 1");
+}
+
+TEST(ClientPush, CallsNoPortOfOursAndNothingBehindAProxyOnThisMachine) {
+    message_site site;
+    auto& [server, ann, bob, cid] = site;
+    ASSERT_TRUE(site.start());
+    const struct {
+        const char *address, *field;
+        int port;
+        const char* answer;
+    } cases[] = {
+        {"127.0.0.1", "lport", free_port(), "listen port"},
+        {"127.0.0.1", "lport", server.port, "listen connection"},
+        {"127.0.0.1", "slport", server.ssl_port, "listen connection"},
+        {"127.0.0.2", "lport", free_port(), "listen connection"},
+    };
+    for (const auto& [address, field, port, answer] : cases) {
+        cid.address = address;
+        ASSERT_TRUE(cid.login());
+        EXPECT_HAS(cid.send("cmd_updates", {{field, std::to_string(port)}, {"ips", address}}).body, answer) << port;
+    }
 }
 
 TEST(ClientFeed, GivesNewMessagesInPortionsAndWhatBecameOfTheOld) {
