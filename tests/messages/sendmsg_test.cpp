@@ -74,17 +74,17 @@ TEST(ClientFeed, GivesNewMessagesInPortionsAndWhatBecameOfTheOld) {
     message_site site;
     auto& [server, ann, bob, cid] = site;
     ASSERT_TRUE(site.start());
-    for (int n = 0; n < 251; n++) write_to(cid, "cid", "Twice");
+    for (int n = 0; n < 51; n++) write_to(cid, "cid", "Twice");
     const std::string first = cid.send("cmd_all_messages", {{"msg_from", "0"}, {"login_id", "0"}}).body;
-    EXPECT_EQ(count_of(first, "msg_info "), 500);
-    EXPECT_HAS(first, "msg_counts 502:502:251:0:0:0:0\r\n");
-    EXPECT_TRUE(first.ends_with("more_messages 501\r\n"));
+    EXPECT_EQ(count_of(first, "msg_info "), 100);
+    EXPECT_HAS(first, "msg_counts 102:102:51:0:0:0:0\r\n");
+    EXPECT_TRUE(first.ends_with("more_messages 101\r\n"));
     const std::string login_id = match_of(first, "^login_id ([1-9][0-9]*):").value_or("none");
     const std::string valid_at = match_of(first, "^valid_at_time ([0-9]+)").value_or("none");
 
     // Most often within the second of the feed.
     cid.send("cmd_move_messages", {{"mid", "1"}, {"new_folder", "A:B"}});
-    const form_fields held = {{"msg_from", "501"},
+    const form_fields held = {{"msg_from", "101"},
                               {"login_id", login_id},
                               {"first_mid", "1"},
                               {"last_mid", "2"},
@@ -94,6 +94,11 @@ TEST(ClientFeed, GivesNewMessagesInPortionsAndWhatBecameOfTheOld) {
     EXPECT_HAS(second, "login_id " + login_id + ":");
     EXPECT_HAS(second, "msg_folder 1:A\\cB\r\nmessage_status 1 2 ");
     EXPECT_LACKS(second, "more_messages");
+
+    for (int n = 0; n < 14; n++) write_to(ann, "cid", std::string(20'000, 'x'));
+    const std::string large = cid.send("cmd_all_messages", {{"msg_from", "103"}}).body;
+    EXPECT_EQ(count_of(large, "msg_info "), 13);
+    EXPECT_TRUE(large.ends_with("more_messages 116\r\n"));
 }
 
 }  // namespace
