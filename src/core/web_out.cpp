@@ -47,6 +47,10 @@ std::string form_lines(std::string_view boundary) {
     return lines.append(boundary).append("\r\n");
 }
 
+// Plain text to everybody. But a server of ours, of any release, takes for a URL-encoded form whatever does not have
+// "multipart/form-data" somewhere in its type; with that it looks for parts, and finds none.
+constexpr std::string_view text_lines = "Content-Type: text/plain; unlike=\"multipart/form-data; boundary=none\"\r\n";
+
 // The request is over before its callback runs, which may close the channel and so come round again.
 void end_request(chan& c, bool ok, std::string_view text) {
     web_result_callback on_result = std::exchange(c.on_result, nullptr);
@@ -135,7 +139,7 @@ void web_request(int request_id, int arg, const web_target& to, std::string_view
 
 void web_request_text(int request_id, int arg, const web_target& to, std::string_view text,
                       web_result_callback on_result) {
-    post(request_id, arg, to, "Content-Type: text/plain\r\n", text, std::move(on_result));
+    post(request_id, arg, to, text_lines, text, std::move(on_result));
 }
 
 void chan_test_cb(const web_result& result) {

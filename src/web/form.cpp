@@ -228,7 +228,7 @@ void form_decode_body(std::string_view content_type, std::string_view body) {
     form_clear();
     if (str_contains(content_type, "multipart/form-data"))
         form_decode_mime(content_type, body);
-    else if (!lib_stri_begins_with(content_type, "text/plain"))
+    else
         form_decode_pairs(body);
 }
 

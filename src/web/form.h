@@ -75,8 +75,8 @@ void attach_set_type(std::string_view field, std::string_view type);
 // ---- Decoding. Each replaces what the one before it left.
 
 void query_decode(std::string_view query);
-void form_decode(const chan& c);                                              // the body of the connection's request
-void form_decode_body(std::string_view content_type, std::string_view body);  // a plain text has no fields
+void form_decode(const chan& c);  // the body of the connection's request
+void form_decode_body(std::string_view content_type, std::string_view body);
 void form_decode_mime(std::string_view content_type, std::string_view body);  // adds to the fields
 
 // Decoding stops at either limit. Such a request must not be served: some of it is missing.
