@@ -9,6 +9,7 @@
 #include "conversation/cmd_ugroup_list.h"
 #include "core/chan.h"
 #include "core/ini.h"
+#include "core/tcplib.h"
 #include "discussion_pages/cmd_group_sub.h"
 #include "messages/sendmsg.h"
 #include "users/loggedin.h"
@@ -29,12 +30,21 @@ loggedin_entry* client_session(const chan& c) {
     return nullptr;
 }
 
+// From 127.0.0.1 come only programs of this machine, which can reach its ports without us. Behind any other address of
+// ours there is a proxy, whose visitors cannot.
+bool may_be_called(const std::string& address, int port) {
+    if (address != "127.0.0.1") return !tcp_is_own_address(address);
+    return std::ranges::none_of(chan_getlist(), [&](const chan* each) { return each->listen_port == port; });
+}
+
 // We call only the address that the request came from, and only when the client knows it as its own: behind a
 // router it is not, and nobody can have us call somebody else.
 bool take_listen_port(loggedin_entry& session, chan& c) {
     const std::optional<listen_offer> offer = sendmsg_form_find_lport();
     const std::vector<std::string> his_addresses = token_split2(form_find("ips"), ' ');
-    if (!offer || std::ranges::count(his_addresses, chan_remote_ip(c)) == 0) return false;
+    if (!offer || std::ranges::count(his_addresses, chan_remote_ip(c)) == 0 ||
+        !may_be_called(chan_remote_ip(c), offer->port))
+        return false;
     user_assign_update_chan(session, nullptr, &c);
     session.listen_port = offer->port;
     session.listen_ssl = offer->ssl;

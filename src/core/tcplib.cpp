@@ -292,6 +292,20 @@ int tcp_get_port(int fd) {
     return local ? ntohs(local->sin_port) : 0;
 }
 
+bool tcp_is_other_end(int fd, int other_fd) {
+    const auto peer = end_of(getpeername, fd), other = end_of(getsockname, other_fd);
+    return peer && other && peer->sin_port == other->sin_port && peer->sin_addr.s_addr == other->sin_addr.s_addr;
+}
+
+// Only an address of its own can be bound.
+bool tcp_is_own_address(const std::string& address) {
+    const std::optional<in_addr> dotted = parse_dotted(address);
+    const int fd = new_socket(SOCK_DGRAM);
+    const bool is_foreign = dotted && fd >= 0 && with_address(bind, fd, dotted, 0) < 0 && werrno == EADDRNOTAVAIL;
+    if (fd >= 0) close(fd);
+    return !is_foreign;
+}
+
 const char* tcperror() {
     return strerror(werrno);
 }

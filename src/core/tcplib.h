@@ -81,7 +81,9 @@ std::string tcp_remoteip2(int fd, bool map_local);
 std::string tcp_remoteip(int fd);  // mapped
 uint32_t tcp_get_add(int fd);      // the peer's, in network order; 0 when there is none
 bool tcp_is_same_add(int fd, uint32_t address);
-int tcp_get_port(int fd);  // the local one; 0 when there is none
+int tcp_get_port(int fd);                             // the local one; 0 when there is none
+bool tcp_is_other_end(int fd, int other_fd);          // of one connection, which this process has with itself
+bool tcp_is_own_address(const std::string& address);  // of this machine; true also when that cannot be told
 
 // The peer again; here -1 is no socket, which has the address "badip" and matches nothing.
 std::string lib_ip(int socket);

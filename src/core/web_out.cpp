@@ -40,16 +40,16 @@ void chan_lookup_cb(int id, const std::string& name, const std::string& address)
     chan_connect_failed(*c);
 }
 
-std::string request_head(size_t length, bool raw, std::string_view boundary) {
-    std::string text = "POST /parlevo HTTP/1.0 200\r\n";
-    if (!raw) {
-        str_appendf(text, "Server: Parlevo %s\r\nMIME-version: 1.0\r\nContent-Type: ", kalto_program_version());
-        text += boundary.empty() ? "application/x-www-form-urlencoded" : "multipart/form-data; boundary=";
-        text += boundary;
-        text += "\r\n";
-    }
-    return text + "Content-Length: " + std::to_string(length) + "\r\n\r\n";
+std::string form_lines(std::string_view boundary) {
+    std::string lines =
+        str_format("Server: Parlevo %s\r\nMIME-version: 1.0\r\nContent-Type: ", kalto_program_version());
+    lines += boundary.empty() ? "application/x-www-form-urlencoded" : "multipart/form-data; boundary=";
+    return lines.append(boundary).append("\r\n");
 }
+
+// Plain text to everybody. But a server of ours, of any release, takes for a URL-encoded form whatever does not have
+// "multipart/form-data" somewhere in its type; with that it looks for parts, and finds none.
+constexpr std::string_view text_lines = "Content-Type: text/plain; unlike=\"multipart/form-data; boundary=none\"\r\n";
 
 // The request is over before its callback runs, which may close the channel and so come round again.
 void end_request(chan& c, bool ok, std::string_view text) {
@@ -59,6 +59,40 @@ void end_request(chan& c, bool ok, std::string_view text) {
     c.keep_alive = false;
     c.free_when_closed = true;
     if (on_result) on_result({c.web_request_id, c.request_arg, ok, true, text, ok ? &c : nullptr, c.written_bytes > 0});
+}
+
+// The lines are those of the head that tell more than the length.
+void post(int request_id, int arg, const web_target& to, std::string_view lines, std::string_view body,
+          web_result_callback on_result, int more_time_s = 0) {
+    auto fail = [&](std::string_view text) {
+        if (on_result) on_result({.request_id = request_id, .arg = arg, .ok = false, .final = false, .text = text});
+    };
+    chan* c = chan_new(chan_class::outgoing);
+    if (!c) {
+        imsg("Can't create web request channel - too many existing channels\n");
+        return fail(lang_get("Can't create channel - too many existing channels"));
+    }
+    chan_add(*c);
+    if (!chan_tcp_openx(*c, to.host, to.port, to.ssl)) {
+        imsg("failed to connect");
+        chan_free(*c);
+        return fail("Could not create a socket");
+    }
+
+    c->type = chan_type::web_request;
+    c->on_read = web_read;
+    c->on_request = web_request_response_process;
+    c->keep_alive = true;  // for the reply
+    c->web_request_id = request_id;
+    c->request_arg = arg;
+    c->request_deadline = time_now() + request_limit_s + more_time_s;
+    c->on_result = std::move(on_result);
+    // In one piece, so that the limit on waiting output cannot refuse the end of it.
+    chan_send(*c, std::string("POST /parlevo HTTP/1.0 200\r\n")
+                      .append(lines)
+                      .append("Content-Length: " + std::to_string(body.size()) + "\r\n\r\n")
+                      .append(body)
+                      .append("\r\n"));
 }
 
 }  // namespace
@@ -95,36 +129,17 @@ std::string chan_remote_host(chan& c) {
 
 void web_request2(int request_id, int arg, const web_target& to, std::string_view body, web_result_callback on_result,
                   bool raw, std::string_view boundary, int more_time_s) {
-    auto fail = [&](std::string_view text) {
-        if (on_result) on_result({.request_id = request_id, .arg = arg, .ok = false, .final = false, .text = text});
-    };
-    chan* c = chan_new(chan_class::outgoing);
-    if (!c) {
-        imsg("Can't create web request channel - too many existing channels\n");
-        return fail(lang_get("Can't create channel - too many existing channels"));
-    }
-    chan_add(*c);
-    if (!chan_tcp_openx(*c, to.host, to.port, to.ssl)) {
-        imsg("failed to connect");
-        chan_free(*c);
-        return fail("Could not create a socket");
-    }
-
-    c->type = chan_type::web_request;
-    c->on_read = web_read;
-    c->on_request = web_request_response_process;
-    c->keep_alive = true;  // for the reply
-    c->web_request_id = request_id;
-    c->request_arg = arg;
-    c->request_deadline = time_now() + request_limit_s + more_time_s;
-    c->on_result = std::move(on_result);
-    // In one piece, so that the limit on waiting output cannot refuse the end of it.
-    chan_send(*c, request_head(body.size(), raw, boundary).append(body).append("\r\n"));
+    post(request_id, arg, to, raw ? "" : form_lines(boundary), body, std::move(on_result), more_time_s);
 }
 
 void web_request(int request_id, int arg, const web_target& to, std::string_view body, web_result_callback on_result,
                  bool raw) {
     web_request2(request_id, arg, to, body, std::move(on_result), raw, "");
+}
+
+void web_request_text(int request_id, int arg, const web_target& to, std::string_view text,
+                      web_result_callback on_result) {
+    post(request_id, arg, to, text_lines, text, std::move(on_result));
 }
 
 void chan_test_cb(const web_result& result) {

@@ -25,6 +25,9 @@ void web_request2(int request_id, int arg, const web_target& to, std::string_vie
                   bool raw, std::string_view boundary, int more_time_s = 0);
 void web_request(int request_id, int arg, const web_target& to, std::string_view body, web_result_callback on_result,
                  bool raw);
+// The same for a text that is no form: "raw", and declared so that no server finds fields in it.
+void web_request_text(int request_id, int arg, const web_target& to, std::string_view text,
+                      web_result_callback on_result);
 void chan_test_cb(const web_result& result);  // for trying a peer out: logs the result
 
 // For the channel layer: the three ways in which a request ends.

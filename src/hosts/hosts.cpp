@@ -11,6 +11,7 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "core/chan.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/tcplib.h"
@@ -189,6 +190,12 @@ std::string hosts_self_ref(bool want_ssl) {
 }
 
 bool host_from_ip_ok(int hid, int socket, std::string& reason) {
+    const auto is_ours = [&](const chan* each) { return tcp_is_other_end(socket, each->fd); };
+    if (std::ranges::any_of(chan_getlist(), is_ours)) {
+        reason = "This server is no other one";
+        wmsg("Refused what this server has sent to itself as host %d\n", hid);
+        return false;
+    }
     const std::string peer = tcp_remoteip(socket), ip = hosts_getip(hid), match_ip = hosts_get_match_ip(hid);
     if (log_debug()) {
         dmsg("host %d ip is [%s]\n", hid, ip.c_str());

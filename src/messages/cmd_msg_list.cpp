@@ -32,6 +32,7 @@
 namespace {
 
 constexpr int max_page = 1'000'000;
+constexpr int max_rows = 100;
 constexpr size_t max_search_bytes = 200;
 constexpr size_t preview_bytes = 120;
 
@@ -71,6 +72,10 @@ bool is_search(const msg_view& view) {
     return !view.words.empty() || !view.person.empty();
 }
 
+int rows_on_page() {
+    return std::min(user_message_page_size(cmd_cur_uid()), max_rows);
+}
+
 // For the ids up to the first of the next page. A search in the inbox goes through everything outside the trash.
 umsg_query query_of(const msg_view& view) {
     const list_kind* kind = std::ranges::find(list_kinds, view.type, &list_kind::type);
@@ -83,7 +88,7 @@ umsg_query query_of(const msg_view& view) {
     query.person = view.person;
     query.start_mid = umsg_from_newest;
     query.page_size = 0;
-    query.max = (view.page + 1) * user_message_page_size(cmd_cur_uid()) + 1;
+    query.max = (view.page + 1) * rows_on_page() + 1;
     return query;
 }
 
@@ -95,7 +100,7 @@ struct list_page {
 
 // A page beyond the end, as when its last message has just been deleted, gives way to the last one.
 list_page page_among(const std::vector<int>& ascending, msg_view view) {
-    const int size = user_message_page_size(cmd_cur_uid());
+    const int size = rows_on_page();
     const int last_page = std::max(int(ascending.size()) - 1, 0) / size;
     view.page = std::min(view.page, last_page);
     const auto first = ascending.rbegin() + view.page * size;

@@ -11,6 +11,7 @@
 #include "base/outside.h"
 #include "base/safe.h"
 #include "core/ini.h"
+#include "core/lib_active.h"
 #include "hosts/hosts.h"
 #include "messages/cmd_msg.h"
 #include "messages/umsg_forward.h"
@@ -25,6 +26,7 @@
 namespace {
 
 constexpr size_t max_first_addressees = 100;
+constexpr int64_t name_search_limit_ms = 20;  // for all names of one request
 constexpr int ugroup_max_depth = 10;
 constexpr int ugroup_max_members_seen = 100'000;
 
@@ -74,6 +76,20 @@ bool may_be_address(std::string_view name) {
     return str_contains(name, "@") || user_is_phone_number(name);
 }
 
+// What the search finds, or nothing once the request has taken too much of everybody's time.
+template <class result>
+result search_for(std::string_view name, result (*search)(std::string_view)) {
+    if (cur.name_search_ms >= name_search_limit_ms) return {};
+    const int64_t start_ms = lib_milli_time();
+    result found = search(name);
+    cur.name_search_ms += lib_milli_time() - start_ms;
+    return found;
+}
+
+umsg_recipient as_typed(std::string_view name) {
+    return {0, host_id(), outside_uid, outside_header_value(name)};
+}
+
 // A user name, else the name of one of the sender's friends or user groups, else the displayed name of one user only,
 // else an address.
 umsg_recipient recipient_named(std::string_view name) {
@@ -89,15 +105,16 @@ umsg_recipient recipient_named(std::string_view name) {
         });
         if (const friend_entry* one = only_one_named(groups, name))
             return {ini_get_int(setting::default_ugroup_filter_index) + 1, one->hid, one->uid, one->display};
-        if (const auto one = may_be_address(name) ? std::nullopt : user_displayed_as(name))
+        if (const auto one = may_be_address(name) ? std::nullopt : search_for(name, user_displayed_as))
             return {0, one->hid, one->uid, one->display};
     }
-    return {0, host_id(), outside_uid, outside_header_value(name)};
+    return as_typed(name);
 }
 
 std::string unknown_name(const std::string& name) {
     const std::string text = lang_stringf("Unknown user name (%s)", name.c_str());
-    return cur.is_zelvik_client ? text : text + ". " + user_name_advice(name);
+    const std::string advice = cur.is_zelvik_client ? "" : search_for(name, user_name_advice);
+    return advice.empty() ? text : text + ". " + advice;
 }
 
 // Only what makes the whole send a mistake. Whether somebody accepts the message is found out by delivering it.
@@ -211,15 +228,21 @@ std::optional<recipient_list> cmd_parse_incoming_form_recipients() {
     const std::vector<std::string> typed = token_split(form_find("to"), ",;\r\n");
     if (!listed || listed->size() + typed.size() > ugroup_max_recipients) return std::nullopt;
 
-    recipient_list list;
+    recipient_list named;
     for (int n = 0; umsg_recipient each : *listed) {
         if (!form_findi("to_drop", n++).empty()) continue;
         if (each.group > 0 && form_def("to_filter"))
             each.group = std::clamp(form_find_int("to_filter"), 0, ugroup_max_filter) + 1;
-        add_once(list, each.uid == outside_uid ? recipient_named(each.display) : with_true_name(each));
+        add_once(named, each.uid == outside_uid ? as_typed(each.display) : with_true_name(each));
     }
     for (const std::string& each : typed)
-        if (const std::string_view name = str_trim(each); !name.empty()) add_once(list, recipient_named(name));
+        if (const std::string_view name = str_trim(each); !name.empty()) add_once(named, as_typed(name));
+    // So many cannot be written to: nobody is looked up for them.
+    if (std::ssize(named) > ini_get_int(setting::max_msg_to)) return named;
+
+    recipient_list list;
+    for (const umsg_recipient& each : named)
+        add_once(list, each.uid == outside_uid ? recipient_named(each.display) : each);
     return list;
 }
 

@@ -31,7 +31,8 @@ recipient_list umsg_first_addressees(const umsg& message);  // at most 100: for 
 // ---- Of the current user
 
 // The lists to_hid, to_uid, to_group and to_display, less those with a field to_drop_N, and then the names in the field
-// "to". Nobody comes twice. Nothing when the lists do not fit together.
+// "to". Nobody comes twice. Names stay as typed when there are more than may be written to, whom cmd_recipients_check
+// refuses. Nothing when the lists do not fit together.
 std::optional<recipient_list> cmd_parse_incoming_form_recipients();
 recipient_list cmd_reply_recipients(const umsg& message, bool to_all);
 refusal cmd_recipients_check(std::span<const umsg_recipient> recipients);

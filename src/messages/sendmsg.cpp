@@ -28,8 +28,9 @@ namespace {
 
 constexpr int max_port = 65535;
 constexpr int last_displaying_client = 406;  // 0.4f
-constexpr int feed_max_messages = 500;
-constexpr size_t feed_spare_bytes = 100;  // of the reply, for the line that says where the feed goes on
+constexpr int feed_max_messages = 100;
+constexpr size_t feed_max_bytes = 256 * 1024;  // of messages, but for a single one that is longer
+constexpr size_t feed_spare_bytes = 100;       // of the reply, for the line that says where the feed goes on
 constexpr size_t chat_line_max_bytes = 4000;
 
 int number(auto value) {
@@ -72,13 +73,16 @@ void write_messages(int uid, int from_mid) {
                                                .start_mid = std::max(from_mid, 0),
                                                .max = feed_max_messages + 1,
                                                .page_size = feed_max_messages});
+    size_t written = 0;
     for (const umsg& each : list.messages) {
         const std::string lines = umsg_client_lines(each);
-        if (lines.size() + feed_spare_bytes > hprintf_bytes_left()) {
+        const bool is_enough = written > 0 && written + lines.size() > feed_max_bytes;
+        if (is_enough || lines.size() + feed_spare_bytes > hprintf_bytes_left()) {
             hprintf("more_messages %d\r\n", each.mid);
             return;
         }
         hprint(lines);
+        written += lines.size();
     }
     if (std::ssize(list.mids) > feed_max_messages) hprintf("more_messages %d\r\n", list.mids.back());
 }
@@ -179,10 +183,10 @@ bool sendmsg_user(int uid, std::string_view text) {
     const loggedin_entry* entry = user_find_online(uid);
     if (!entry || entry->listen_port <= 0) return false;
     const int token = entry->listen_token;
-    web_request(
-        uid, entry->listen_port, {entry->listen_address, entry->listen_port, entry->listen_ssl},
-        str_format("ctok %d\r\n", token).append(text), [token](const web_result& result) { push_done(result, token); },
-        true);
+    // Users choose much of the text, and who offers a port may have named another server's.
+    web_request_text(uid, entry->listen_port, {entry->listen_address, entry->listen_port, entry->listen_ssl},
+                     str_format("ctok %d\r\n", token).append(text),
+                     [token](const web_result& result) { push_done(result, token); });
     return true;
 }
 

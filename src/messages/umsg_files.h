@@ -1,5 +1,5 @@
 // umsg_files.h: the attachment files of a store, and their share of its quota. For the store's own files only.
-// Owns the list of those that the virus scanner is still at: what it leaves of a file is what counts.
+// What the virus scanner leaves of a file is what counts.
 #pragma once
 
 #include <cstdint>
@@ -23,6 +23,3 @@ private:
 };
 
 int64_t umsg_remove_file(int uid, int mid, int n);  // the bytes that were given back to the quota
-
-void umsg_count_scanned_files();  // every second
-void umsg_forget_scans(int uid);

@@ -10,6 +10,7 @@
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/safe.h"
+#include "core/virus_scan.h"
 #include "messages/umsg_count.h"
 #include "messages/umsg_files.h"
 #include "messages/umsg_summary_file.h"
@@ -199,7 +200,6 @@ bool umsg_repair(int uid) {
 }
 
 void umsg_idle() {
-    umsg_count_scanned_files();
     save_unsaved_in_turns();
     umsg_buckets_close();
     const time_t unused_since = time_now() - keep_unused_s;
@@ -212,14 +212,13 @@ void umsg_idle() {
 }
 
 void umsg_forget(int uid) {
-    umsg_forget_scans(uid);
+    virus_scan_forget(uid);
     umsg_buckets_forget(uid);
     summaries.erase(uid);
     unsaved.uids.erase(uid);
 }
 
 void umsg_free_all() {
-    umsg_count_scanned_files();
     if (size_t left = unsaved.queue.size(); left > 0) {
         save_unsaved(turn(), left);
         shorten_unsaved_file();

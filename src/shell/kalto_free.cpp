@@ -17,6 +17,7 @@
 #include "core/kalto.h"
 #include "core/lib_active.h"
 #include "core/tollmere.h"
+#include "core/virus_scan.h"
 #include "discussion_pages/cmd_group_rate.h"
 #include "discussions/expire.h"
 #include "discussions/fts_writer.h"
@@ -130,6 +131,7 @@ void free_after_channels() {
     tpl_cache_clear();
     cmd_daily_rate_rec_clear();
     jabber_free_all();
+    virus_scan_free();
     umsg_free_all();
     smtp_free_all();
     lib_smiley_free();

@@ -35,6 +35,7 @@
 #include "core/tcp_ssl.h"
 #include "core/tollmere.h"
 #include "core/vars.h"
+#include "core/virus_scan.h"
 #include "discussions/expire.h"
 #include "discussions/fts_writer.h"
 #include "discussions/group.h"
@@ -279,6 +280,7 @@ bool start_modules(bool last_stop_was_clean) {
     group_scandisk(last_stop_was_clean);
     hosts_load();
     hosts_must_tell_init();
+    virus_scan_load();
     autosub_load();
     slaves_check_max_groups();
 

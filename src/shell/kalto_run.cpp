@@ -27,6 +27,7 @@
 #include "core/lib_crash.h"
 #include "core/tollmere.h"
 #include "core/vars.h"
+#include "core/virus_scan.h"
 #include "discussion_pages/cmd_group_rate.h"
 #include "discussions/expire.h"
 #include "discussions/fts_writer.h"
@@ -71,6 +72,7 @@ namespace {
 
 constexpr int idle_wait_ms = 1000;
 constexpr int authenticating_wait_ms = 100;  // the authentication programs are polled, not selected
+constexpr int scanning_wait_ms = 20;         // and so are the virus scanners
 constexpr int passes_per_job_step = 3;
 constexpr int exit_marker_test_ms = 10;  // a busy loop makes hundreds of passes in that time
 constexpr int heartbeat_s = 5;
@@ -288,6 +290,8 @@ void look_for_exit_marker() {
 void serve_channels() {
     if (kalto_is_continuing())
         for (int pass = 0; pass < passes_per_job_step && !main_is_exiting(); pass++) chan_run(0);
+    else if (virus_scan_is_waiting())
+        chan_run(scanning_wait_ms);
     else
         chan_run(auth_waiting() ? authenticating_wait_ms : idle_wait_ms);
 }
@@ -297,7 +301,8 @@ void poll_lookups() {
 }
 
 constexpr void (*loop_steps[])() = {
-    look_for_exit_marker, auth_run, serve_channels, poll_lookups, auth_run, kalto_continue, kalto_idle,
+    look_for_exit_marker, auth_run,       serve_channels, poll_lookups, auth_run,
+    virus_scan_continue,  kalto_continue, kalto_idle,
 };
 
 }  // namespace

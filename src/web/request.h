@@ -5,6 +5,7 @@
 // acts for a user names him with cmd_set_cur_user, and finds no connection and no rights.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -55,6 +56,7 @@ struct request_state {
     bool is_zelvik_client = false;  // the desktop client
     int zelvik_client_version = 0;
     int bad_hid = 0, bad_uid = 0;  // whom the token names, as the session check notes it
+    int64_t name_search_ms = 0;    // spent on finding whom the names mean that it holds
     request_user user;
     reply_head reply;
 };

@@ -78,6 +78,13 @@ TEST_F(Hosts, OnlyItsOwnAddressesAndThisMachineSpeakForAServer) {
         EXPECT_EQ(host_from_ip_ok(hid, accepted.fd(), reason), !*expected) << from;
         EXPECT_EQ(reason, expected);
     }
+
+    ASSERT_TRUE(load("2 a 127.0.0.1 " + std::to_string(here.port()) + " /p\n"));
+    hosts_tell(2, "user_list", "uid=1");
+    const connection from_ourselves = here.accept();
+    std::string reason;
+    EXPECT_FALSE(host_from_ip_ok(2, from_ourselves.fd(), reason));
+    chan_exit();
 }
 
 TEST_F(Hosts, ARequestToAnUnknownServerFailsAtOnce) {

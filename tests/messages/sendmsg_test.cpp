@@ -32,12 +32,16 @@ TEST(ClientPush, ComesOnTheHeldConnectionOrAsACall) {
 
     auto port = std::make_unique<listener>();
     cid.send("cmd_updates", {{"lport", std::to_string(port->port())}, {"ctok", "77"}, {"ips", "10.0.0.1 127.0.0.1"}});
-    write_to(ann, "cid", "Called");
+    write_to(ann, "cid", "Called&cmd=host_cmd&host_id=7&host_cmd=any&");
     connection call = port->accept();
-    call.read_until("\r\n\r\n");
-    EXPECT_EQ(call.read_until("msg2\r\n"), "ctok 77\r\nTYPE msg2\r\n");
-    EXPECT_HAS(call.read_until("Called\r\n"), "msg_info 2:");
+    const std::string head = call.read_until("\r\n\r\n"), begin = call.read_until("msg2\r\n"),
+                      lines = call.read_until("message Called&cmd=host_cmd&host_id=7&host_cmd=any&\r\n");
+    EXPECT_EQ(begin, "ctok 77\r\nTYPE msg2\r\n");
+    EXPECT_HAS(lines, "msg_info 2:");
     call.send("HTTP/1.0 200 OK\r\nContent-Length: 0\r\n\r\n");
+    connection neighbour = connection::to(server.port);
+    neighbour.send(head + begin + lines);
+    EXPECT_LACKS(read_reply(neighbour).body, "host command") << "a server at that port takes the text for a command";
 
     port.reset();
     EXPECT_HAS(write_to(ann, "cid", "Not at home"), "Sent to Cid");
@@ -45,21 +49,42 @@ TEST(ClientPush, ComesOnTheHeldConnectionOrAsACall) {
     EXPECT_EQ(listed(cid, "page_type=0"), "3 2 1");
 }
 
+TEST(ClientPush, CallsNoPortOfOursAndNothingBehindAProxyOnThisMachine) {
+    message_site site;
+    auto& [server, ann, bob, cid] = site;
+    ASSERT_TRUE(site.start());
+    const struct {
+        const char *address, *field;
+        int port;
+        const char* answer;
+    } cases[] = {
+        {"127.0.0.1", "lport", free_port(), "listen port"},
+        {"127.0.0.1", "lport", server.port, "listen connection"},
+        {"127.0.0.1", "slport", server.ssl_port, "listen connection"},
+        {"127.0.0.2", "lport", free_port(), "listen connection"},
+    };
+    for (const auto& [address, field, port, answer] : cases) {
+        cid.address = address;
+        ASSERT_TRUE(cid.login());
+        EXPECT_HAS(cid.send("cmd_updates", {{field, std::to_string(port)}, {"ips", address}}).body, answer) << port;
+    }
+}
+
 TEST(ClientFeed, GivesNewMessagesInPortionsAndWhatBecameOfTheOld) {
     message_site site;
     auto& [server, ann, bob, cid] = site;
     ASSERT_TRUE(site.start());
-    for (int n = 0; n < 251; n++) write_to(cid, "cid", "Twice");
+    for (int n = 0; n < 51; n++) write_to(cid, "cid", "Twice");
     const std::string first = cid.send("cmd_all_messages", {{"msg_from", "0"}, {"login_id", "0"}}).body;
-    EXPECT_EQ(count_of(first, "msg_info "), 500);
-    EXPECT_HAS(first, "msg_counts 502:502:251:0:0:0:0\r\n");
-    EXPECT_TRUE(first.ends_with("more_messages 501\r\n"));
+    EXPECT_EQ(count_of(first, "msg_info "), 100);
+    EXPECT_HAS(first, "msg_counts 102:102:51:0:0:0:0\r\n");
+    EXPECT_TRUE(first.ends_with("more_messages 101\r\n"));
     const std::string login_id = match_of(first, "^login_id ([1-9][0-9]*):").value_or("none");
     const std::string valid_at = match_of(first, "^valid_at_time ([0-9]+)").value_or("none");
 
     // Most often within the second of the feed.
     cid.send("cmd_move_messages", {{"mid", "1"}, {"new_folder", "A:B"}});
-    const form_fields held = {{"msg_from", "501"},
+    const form_fields held = {{"msg_from", "101"},
                               {"login_id", login_id},
                               {"first_mid", "1"},
                               {"last_mid", "2"},
@@ -69,6 +94,11 @@ TEST(ClientFeed, GivesNewMessagesInPortionsAndWhatBecameOfTheOld) {
     EXPECT_HAS(second, "login_id " + login_id + ":");
     EXPECT_HAS(second, "msg_folder 1:A\\cB\r\nmessage_status 1 2 ");
     EXPECT_LACKS(second, "more_messages");
+
+    for (int n = 0; n < 14; n++) write_to(ann, "cid", std::string(20'000, 'x'));
+    const std::string large = cid.send("cmd_all_messages", {{"msg_from", "103"}}).body;
+    EXPECT_EQ(count_of(large, "msg_info "), 13);
+    EXPECT_TRUE(large.ends_with("more_messages 116\r\n"));
 }
 
 }  // namespace

@@ -185,6 +185,30 @@ TEST(StoreServer, EveryStoredAttachmentIsScannedOrTheLogSaysWhyNot) {
     }
 }
 
+TEST(StoreServer, AFewScannersRunAtOnceAndAKillLosesNoFileThatWaits) {
+    test_server server;
+    const std::string scanner = server.path("scanner"), begun = server.path("begun"), go = server.path("go");
+    write_file(scanner, "#!/bin/sh\necho \"$1\" >>" + begun + "\nwhile [ ! -e " + go + " ]; do /bin/sleep 0.1; done\n");
+    fs::permissions(scanner, fs::perms::owner_all);
+    server.set("external_viruschecker " + scanner + " $FILE$\n");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann");
+    ASSERT_TRUE(ann.join());
+    for (int n = 0; n < 4; n++)
+        ann.upload("u_send_message", {{"to", "ann"}}, {{"attach", "a", "a/b", "A"}, {"attach2", "b", "a/b", "B"}});
+    const auto scans = [&] { return std::ranges::count(read_file(begun), '\n'); };
+    EXPECT_TRUE(eventually([&] { return scans() == 4; })) << scans();
+
+    server.end_by(SIGKILL);
+    write_file(go, "");
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(eventually([&] { return !server.exists("work/unscanned.dat"); }));
+    for (int mid = 1; mid <= 4; mid++)
+        for (const char* end : {".dat", "-2.dat"})
+            EXPECT_TRUE(contains(read_file(begun), "/att" + std::to_string(mid) + end)) << mid;
+    EXPECT_LE(scans(), 4 + 16);
+}
+
 TEST(StoreServer, TheManagerFindsTheReportOfACrashAmongHisMessages) {
     test_server server("manager_instant_message_to bob\n");
     ASSERT_TRUE(server.start());
