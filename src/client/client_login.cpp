@@ -107,9 +107,10 @@ void cmd_updates(chan& c) {
     loggedin_entry* session = client_session(c);
     if (!session) return;
     if (!take_listen_port(*session, c)) {
-        user_assign_update_chan(*session, &c);
+        const bool is_held = cmd_keep_for_pushes(c);
+        user_assign_update_chan(*session, is_held ? &c : nullptr, &c);
         session->listen_port = listen_none;
-        c.update_listener = c.keep_alive = true;
+        if (is_held) c.update_listener = c.keep_alive = true;
     }
     tpl_set_on("is_called", session->listen_port > 0);
     tpl_set_on("is_held", c.update_listener);

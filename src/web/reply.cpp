@@ -427,6 +427,12 @@ bool cmd_do_send() {
 
 // ---- Pushed messages
 
+bool cmd_keep_for_pushes(chan& c) {
+    if (!c.head || !c.head->through_proxy) return true;
+    c.keep_alive = false;
+    return false;
+}
+
 bool uprintf(const char* format, ...) {
     const size_t before = pushed_text.size();
     va_list arguments;
