@@ -6,7 +6,7 @@ browser_packages="chromium-headless-shell fonts-dejavu-core"
 # For tests/peers/. The servers are only unpacked (tests/peers/fetch.sh): installed, they would bring users and
 # services of their own, and each mail server would push out the machine's.
 peer_client_packages="iproute2 suck slrnpull tin tshark"
-peer_unpacked_packages="nginx inn2 inn2-inews postfix exim4-daemon-light dovecot-core dovecot-pop3d libpython3.11-testsuite prosody lua5.4"
+peer_unpacked_packages="nginx apache2-bin inn2 inn2-inews postfix exim4-daemon-light dovecot-core dovecot-pop3d libpython3.11-testsuite prosody lua5.4"
 # For running a download of the desktop client. They take 700 MB, so only CI installs them by itself.
 wine_packages="wine wine64 clang lld llvm"
 

@@ -17,6 +17,7 @@
 namespace {
 
 constexpr std::string_view hash_method = "$6$";
+constexpr std::string_view no_password_fits = hash_method;  // no hash is as short
 constexpr int salt_length = 16;
 constexpr std::string_view scrambling_key = "parlo";  // of the older form of the file, which is only read
 constexpr size_t tollmere_line_max = 100;
@@ -52,7 +53,12 @@ std::string admin_password_file() {
 }
 
 void cmd_web_admin_load_password() {
-    if (std::string line = first_line(admin_password_file()); !line.empty()) admin_password = std::move(line);
+    line_reader lines(admin_password_file());
+    const std::string line(lib_chop_eol(lines.next().value_or("")));
+    if (lines.failed())
+        admin_password = no_password_fits;
+    else if (!line.empty())
+        admin_password = line;
 }
 
 bool console_has_password() {
@@ -64,7 +70,8 @@ bool cmd_admin_save_password(const std::string& password) {
     if (password.empty() || password.size() > console_max_password) return false;
     const std::string hash = lib_crypt(password, std::string(hash_method) + lib_pass_new2(salt_length));
     if (!hash.starts_with(hash_method)) return false;
-    if (!file_replace(admin_password_file(), hash + "\n", {.mode = 0600, .sync = true})) return false;
+    if (!file_replace(admin_password_file(), hash + "\n", {.mode = 0600, .sync = true, .for_directory_owner = true}))
+        return false;
     admin_password = hash;
     return true;
 }

@@ -9,7 +9,8 @@ constexpr std::string_view console_user = "zovav";
 constexpr size_t console_max_password = 138;  // bytes; with the user name it just fits the longest Basic header we take
 
 std::string admin_password_file();
-void cmd_web_admin_load_password();  // a missing or empty file leaves the known password in force
+void cmd_web_admin_load_password();  // a missing or empty file leaves the known password in force; an unreadable one
+                                     // closes the console
 bool console_has_password();         // loads it, unless one is known
 // False for an empty or too long password too. After a failure the old one stays.
 [[nodiscard]] bool cmd_admin_save_password(const std::string& password);

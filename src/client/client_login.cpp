@@ -32,7 +32,8 @@ loggedin_entry* client_session(const chan& c) {
 
 // From 127.0.0.1 come only programs of this machine, which can reach its ports without us. Behind any other address of
 // ours there is a proxy, whose visitors cannot.
-bool may_be_called(const std::string& address, int port) {
+bool may_be_called(const chan& c, const std::string& address, int port) {
+    if (c.head && c.head->through_proxy) return false;
     if (address != "127.0.0.1") return !tcp_is_own_address(address);
     return std::ranges::none_of(chan_getlist(), [&](const chan* each) { return each->listen_port == port; });
 }
@@ -43,7 +44,7 @@ bool take_listen_port(loggedin_entry& session, chan& c) {
     const std::optional<listen_offer> offer = sendmsg_form_find_lport();
     const std::vector<std::string> his_addresses = token_split2(form_find("ips"), ' ');
     if (!offer || std::ranges::count(his_addresses, chan_remote_ip(c)) == 0 ||
-        !may_be_called(chan_remote_ip(c), offer->port))
+        !may_be_called(c, chan_remote_ip(c), offer->port))
         return false;
     user_assign_update_chan(session, nullptr, &c);
     session.listen_port = offer->port;
@@ -117,9 +118,10 @@ void cmd_updates(chan& c) {
     loggedin_entry* session = client_session(c);
     if (!session) return;
     if (!take_listen_port(*session, c)) {
-        user_assign_update_chan(*session, &c);
+        const bool is_held = cmd_keep_for_pushes(c);
+        user_assign_update_chan(*session, is_held ? &c : nullptr, &c);
         session->listen_port = listen_none;
-        c.update_listener = c.keep_alive = true;
+        if (is_held) c.update_listener = c.keep_alive = true;
     }
     tpl_set_on("is_called", session->listen_port > 0);
     tpl_set_on("is_held", c.update_listener);

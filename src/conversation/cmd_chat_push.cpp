@@ -153,13 +153,18 @@ const command_table commands{
 void cmd_changes(chan& c) {
     const int gid = form_find_int("gid"), talk_id = form_find_int("tid");
     if (gid > 0) {
-        if (!chat_check(gid) || !online_enter_cur_user(gid, &c)) return;
-        c.changes.insert(c.changes.begin(), {0, host_id(), gid});
+        if (!chat_check(gid)) return;
+        if (cmd_keep_for_pushes(c)) {
+            if (!online_enter_cur_user(gid, &c)) return;
+            c.changes.insert(c.changes.begin(), {0, host_id(), gid});
+        }
         cmd_chat_data(c);
     } else if (talk_id > 0) {
         if (!talk_check(talk_id)) return;
-        talk_set_listening(talk_id, cur.user.hid, cur.user.uid, c);
-        c.changes.insert(c.changes.begin(), {talk_id, host_id(), gid});
+        if (cmd_keep_for_pushes(c)) {
+            talk_set_listening(talk_id, cur.user.hid, cur.user.uid, c);
+            c.changes.insert(c.changes.begin(), {talk_id, host_id(), gid});
+        }
         cmd_talk_data(c);
     } else {
         cmd_ok(false, "Must specify tid or gid for cmd_changes\n");

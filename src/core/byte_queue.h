@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <string>
 #include <string_view>
+#include <utility>
 
 class byte_queue {
 public:
@@ -13,7 +14,7 @@ public:
     bool empty() const { return size() == 0; }
 
     void append(std::string_view more) {
-        if (start_ > size()) {
+        if (start_ > size() || (start_ > 0 && size() <= moved_bytes)) {
             bytes_.erase(0, start_);
             start_ = 0;
         }
@@ -36,6 +37,15 @@ public:
         searched_ = 0;
     }
 
+    // The same, with those bytes as the text. A long one that is all there is gets moved, not copied.
+    void take(size_t count, std::string& text) {
+        if (start_ == 0 && count == size() && count > kept_bytes)
+            text = std::exchange(bytes_, {});
+        else
+            text = view().substr(0, count);
+        drop(count);
+    }
+
     void clear() {
         start_ = searched_ = 0;
         bytes_.clear();
@@ -43,7 +53,8 @@ public:
     }
 
 private:
-    static constexpr size_t kept_bytes = 8192;  // so that a kept-alive connection's small messages allocate nothing
+    static constexpr size_t moved_bytes = 65536;  // at most, to close the gap before them
+    static constexpr size_t kept_bytes = 8192;    // so that a kept-alive connection's small messages allocate nothing
 
     std::string bytes_;
     size_t start_ = 0;

@@ -24,6 +24,7 @@ std::vector<int> due_ids;
 struct waiter {
     int id;
     std::shared_ptr<chan_caller> caller;
+    bool is_proxys;
 };
 
 // Those who wait for their turn, in the order in which they came.
@@ -85,12 +86,13 @@ void serve(chan& c, bool read, bool write) {
 
 void wait_for_turn(chan& c, std::vector<waiter>& line) {
     if (!c.listed || std::exchange(c.in_turn, true)) return;
-    line.push_back({c.id, c.caller});
+    line.push_back({c.id, c.caller, c.head && c.head->through_proxy});
     if (c.caller) c.caller->waiting++;
 }
 
+// Behind a proxy many have one address, and need not wait for each other.
 bool must_read_first(const waiter& each) {
-    return each.caller && chan_must_read_first(*each.caller);
+    return each.caller && !each.is_proxys && chan_must_read_first(*each.caller);
 }
 
 // Each that waits counts as a millisecond, so that a new address cannot have many served before it has used anything.

@@ -36,7 +36,7 @@ std::optional<std::string> file_text(const std::string& path) {
 }
 
 bool write_pem(const std::string& path, const std::optional<std::string>& pem, std::optional<mode_t> mode = {}) {
-    return pem && file_replace(path, *pem, {.mode = mode, .sync = true});
+    return pem && file_replace(path, *pem, {.mode = mode, .sync = true, .for_directory_owner = !lib_exists(path)});
 }
 
 bool write_key(const std::string& key_file, const key_ptr& key, const std::string& pass) {

@@ -41,6 +41,10 @@ void set_connection(head& h, std::string_view value) {
     if (strstri(value, "keep-alive")) h.keep_alive = true;
 }
 
+void set_through_proxy(head& h, std::string_view) {
+    h.through_proxy = true;
+}
+
 void set_host(head& h, std::string_view value) {
     text_halves host = str_cut(value, ':');
     h.host_name = host.before.substr(0, longest_host_name);
@@ -73,6 +77,7 @@ constexpr head_field head_fields[] = {
     {"content-length", set_unclear},
     {"content-type:", [](head& h, std::string_view value) { h.content_type = value.substr(0, longest_content_type); }},
     {"cookie:", [](head& h, std::string_view value) { h.cookie = value; }},
+    {"forwarded:", set_through_proxy},
     {"host:", set_host},
     {"origin:", [](head& h, std::string_view value) { h.origin = value; }},
     {"pragma:", [](head& h, std::string_view value) { h.no_cache |= equal_nocase(value, "no-cache"); }},
@@ -82,6 +87,8 @@ constexpr head_field head_fields[] = {
     {"transfer-encoding:", set_encoding},
     {"transfer-encoding", set_unclear},
     {"user-agent:", head_user_agent},
+    {"via:", set_through_proxy},
+    {"x-forwarded-for:", set_through_proxy},
 };
 
 // Unlike in a form, "+" is itself; so is a "%" without two hexadecimal digits.

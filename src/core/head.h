@@ -37,6 +37,7 @@ struct head {
     // take a part of one visitor's body for the next visitor's request.
     bool unclear_length = false;
     bool keep_alive = false;
+    bool through_proxy = false;  // which may send the requests of many people over one connection
     bool no_cache = false;
     std::string content_type;  // at most 199 characters
     std::string cookie;

@@ -68,8 +68,7 @@ bool take_body(chan& c) {
         dmsg("Waiting for content, len=%d upto=%d\n", c.head->content_length, static_cast<int>(c.input.size()));
         return false;
     }
-    c.body = c.input.view().substr(0, length);
-    c.input.drop(length);
+    c.input.take(length, c.body);
     return true;
 }
 

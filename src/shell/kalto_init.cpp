@@ -186,14 +186,25 @@ bool load_vars() {
     return uid && gid;
 }
 
+bool has_mailboxes() {
+    return highest_id_below("users") != 0;
+}
+
 // Without this, whoever signs up next would be the first user, and so the administrator.
 bool users_are_there() {
     const std::string users = file_root("users.dat");
-    const bool is_missing = vars.last_uid > 0 && !lib_exists(users);
-    if (!is_missing && !users_file_is_damaged()) return true;
+    const char* fault = nullptr;
+    if (!lib_exists(users)) {
+        if (vars.last_uid > 0 || has_mailboxes()) fault = "missing, though there were users";
+    } else if (users_file_is_damaged()) {
+        fault = "damaged";
+    } else if (users_file_has_lost_all() && has_mailboxes()) {
+        fault = "without its users";
+    }
+    if (!fault) return true;
     emsg("Cannot continue as %s is %s. Restore it from a backup. "
          "If you want to start without users, create it as an empty file\n",
-         users.c_str(), is_missing ? "missing, though there were users" : "damaged");
+         users.c_str(), fault);
     return false;
 }
 

@@ -57,13 +57,14 @@ std::string padded(std::string line) {
 // The old line is voided only when the new one is there. Should that fail, or never happen, the later line wins.
 bool append_line(disk_file& file, Uinf& u, const std::string& line) {
     dmsg("appending user details\n");
-    const std::optional<int64_t> position = file.append(line);
+    const std::string start(file.size() == 0 ? version_line : "");
+    const std::optional<int64_t> position = file.append(start + line);
     if (!position) return false;
     if (u.line_size > 0) {
         dmsg("voiding old user details entry\n");
         std::ignore = file.write_at(u.file_pos, "#");
     }
-    u.file_pos = *position;
+    u.file_pos = *position + std::ssize(start);
     u.line_size = line.size();
     return true;
 }
@@ -198,8 +199,9 @@ bool load_lines() {
 
 }  // namespace
 
+// One that the administrator has left empty stays so until the first user comes: it says that nobody is missing.
 bool uinfo_create_users_if_not_there(const std::string& path) {
-    return lib_file_size(path) > 0 || file_replace(path, version_line, {.mode = owner_only});
+    return lib_file_size(path) > 0 || file_replace(path, lib_exists(path) ? "" : version_line, {.mode = owner_only});
 }
 
 std::optional<Uinf> users_file_record(std::string_view line) {
@@ -218,6 +220,13 @@ bool users_file_is_damaged() {
     line_reader lines(users_path());
     const std::optional<std::string_view> line = lines.next();
     return line && !is_void(*line) && !lib_is_number(str_trim(*line)) && !users_file_record(*line);
+}
+
+bool users_file_has_lost_all() {
+    line_reader lines(users_path());
+    while (const auto line = lines.next())
+        if (users_file_record(*line)) return false;
+    return lines.is_open() && lines.line_end() > 0;
 }
 
 bool uinfo_hash_load() {
@@ -258,7 +267,7 @@ bool uinfo_write_to_disk(Uinf& u) {
 }
 
 void users_clean_begin() {
-    if (compaction.users_tmp || !open_users_dat()) return;
+    if (compaction.users_tmp || users_num_total() == 0 || !open_users_dat()) return;
     imsg("Cleaning %s\n", users_path().c_str());
     compaction.users_tmp = disk_file(file_root("users.tmp"), open_for::starting, owner_only);
     if (!compaction.users_tmp || !compaction.users_tmp.append(version_line)) return give_up_compaction();

@@ -13,6 +13,7 @@
 bool uinfo_hash_load();
 // Before it is loaded: whether it begins with something else than users, as with the zeros that a power cut can leave.
 bool users_file_is_damaged();
+bool users_file_has_lost_all();  // likewise: it is not empty, but names nobody
 [[nodiscard]] bool uinfo_create_users_if_not_there(const std::string& path);
 void users_file_close();  // gives up a compaction; the next write opens the file again
 std::optional<Uinf> users_file_record(std::string_view line);  // nothing for a line that is void or no user's

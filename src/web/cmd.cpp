@@ -47,6 +47,7 @@ void forget_session(chan& c) {
     c.user = nullptr;
     c.loggedin = nullptr;
     c.token_num = 0;
+    if (c.head && c.head->through_proxy) c.client_listens = false;
 }
 
 const before_main requests{[] { chan_upper.on_request = cmd_web; }};

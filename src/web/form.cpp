@@ -15,6 +15,7 @@ namespace {
 
 constexpr size_t max_cookie_bytes = 4999;
 constexpr size_t max_quote_bytes = 4999;
+constexpr size_t max_shown_bytes = 65536;  // by one page that lists all fields
 constexpr std::string_view input_prefix = "tpl_set_";
 // A query field whose value takes the place of the whole query.
 constexpr std::string_view nested_query = "xsubmitter";
@@ -88,11 +89,17 @@ void log_fields(const tpl_list& list) {
     if (log_debug()) tpl_list_vars_show(list, [](std::string_view line) { dmsg("%s", std::string(line).c_str()); });
 }
 
-void show_rows(const tpl_list& list, std::string_view type) {
+void show_rows(const tpl_list& list, std::string_view type, size_t& bytes_left) {
+    const auto shown = [&](std::string_view text) {
+        text = utf8_cut(text, bytes_left);
+        bytes_left -= text.size();
+        return text;
+    };
     for (const tpl_entry* field : tpl_list_scan(list)) {
+        if (bytes_left == 0) return;
         tpl_set("type", type);
-        tpl_set("name", field->name);
-        tpl_set("value", is_pass(field->name) ? "***"sv : field->value);
+        tpl_set("name", shown(field->name));
+        tpl_set("value", shown(is_pass(field->name) ? "***"sv : field->value));
         tpl_show_cb();
     }
 }
@@ -290,8 +297,9 @@ void query_show() {
 }
 
 void cgi_show() {
-    show_rows(query_fields, "Query");
-    show_rows(form_fields, "Form");
+    size_t bytes_left = max_shown_bytes;
+    show_rows(query_fields, "Query", bytes_left);
+    show_rows(form_fields, "Form", bytes_left);
 }
 
 // ---- Text routines

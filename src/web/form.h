@@ -96,7 +96,7 @@ void form_free();
 
 void form_show();  // body and query, into the debug log
 void query_show();
-void cgi_show();  // in a row callback: a row for each field, with type ("Query" or "Form"), name and value
+void cgi_show();  // in a row callback: rows of type ("Query" or "Form"), name and value, for the first 64 KB of fields
 
 // ---- Writing multipart bodies
 

@@ -20,7 +20,15 @@ constexpr size_t max_header_bytes = 400;
 constexpr int max_part_headers = 20;  // the rest counts as its content
 constexpr size_t boundary_dashes = 15, boundary_digits = 10, max_boundary_bytes = 179;
 
-std::vector<std::string> uploads;            // their paths
+// A thousand small files would take longer than their request may. Few are ever asked for, so each waits for that.
+constexpr size_t max_waiting_bytes = 65536;
+
+struct upload {
+    std::string path;  // "" when it could not be written
+    std::optional<std::string> waiting;
+};
+
+std::vector<upload> uploads;
 std::vector<std::string> extra_attachments;  // stored files that a handler has put in an upload's place
 
 std::string companion(std::string_view field, std::string_view suffix) {
@@ -40,16 +48,23 @@ struct delimited {
 };
 
 // Takes everything through the next delimiter line off `rest`, which begins a line. Nothing when there is none.
-std::optional<delimited> take_part(std::string_view& rest, std::string_view dash_boundary) {
-    for (size_t line = 0; line < rest.size(); line = std::min(rest.find('\n', line), rest.size()) + 1) {
-        if (!rest.substr(line).starts_with(dash_boundary)) continue;
-        const std::string_view before = rest.substr(0, line), after = rest.substr(line + dash_boundary.size());
-        if (after.starts_with("--\r\n") || after == "--") return delimited{before, true};
-        if (!after.starts_with(crlf)) continue;
-        rest = after.substr(crlf.size());
-        return delimited{before, false};
+// The delimiter begins with the line feed before it.
+std::optional<delimited> take_part(std::string_view& rest, std::string_view delimiter) {
+    const std::string_view dash_boundary = delimiter.substr(1);
+    for (size_t line = 0;;) {
+        if (rest.substr(line).starts_with(dash_boundary)) {
+            const std::string_view before = rest.substr(0, line), after = rest.substr(line + dash_boundary.size());
+            if (after.starts_with("--\r\n") || after == "--") return delimited{before, true};
+            if (after.starts_with(crlf)) {
+                rest = after.substr(crlf.size());
+                return delimited{before, false};
+            }
+            if (!form_count_field()) return std::nullopt;  // no file has thousands of lines that begin like this one
+        }
+        const void* next = memmem(rest.data() + line, rest.size() - line, delimiter.data(), delimiter.size());
+        if (!next) return std::nullopt;
+        line = static_cast<const char*>(next) + 1 - rest.data();
     }
-    return std::nullopt;
 }
 
 // Takes one header, with its folded lines and its line end, off the part.
@@ -89,20 +104,32 @@ part_head take_headers(std::string_view& part) {
     return found;
 }
 
-bool upload_store(std::string_view field, std::string_view data) {
-    const std::string path = attach_fname(uploads.size());
+bool upload_write(const std::string& path, std::string_view data) {
     imsg("fopen %s\n", path.c_str());
     mfile file = mem_fopen(path, "wbm");
+    if (file && mem_fputs(data, file) && mem_fclose(file)) return true;
+    emsg("Can't store the upload %s: %s\n", path.c_str(), strerror(errno));
+    file = {};
+    mem_remove(path);
+    return false;
+}
+
+bool upload_store(std::string_view field, std::string_view data) {
+    const std::string path = attach_fname(uploads.size());
     if (data.ends_with(crlf)) data.remove_suffix(crlf.size());
-    if (!file || !mem_fputs(data, file) || !mem_fclose(file)) {
-        emsg("Can't store the upload %s: %s\n", path.c_str(), strerror(errno));
-        file = {};
-        mem_remove(path);
+    upload stored{path, {}};
+    if (data.size() <= max_waiting_bytes)
+        stored.waiting = data;
+    else if (!upload_write(path, data))
         return false;
-    }
-    uploads.push_back(path);
+    uploads.push_back(std::move(stored));
     if (!field.empty()) form_add(field, path);
     return true;
+}
+
+upload* upload_at(std::string_view path) {
+    const size_t n = str_to_int(str_trim_left(lib_file_name(path), "attach"));  // the number in its name
+    return n < uploads.size() && path == uploads[n].path ? &uploads[n] : nullptr;
 }
 
 void part_decode(std::string_view part) {
@@ -138,10 +165,10 @@ void form_decode_mime(std::string_view content_type, std::string_view body) {
         emsg("Can't find boundary in mime contents %s", std::string(content_type).c_str());
         return;
     }
-    const std::string dash_boundary = std::string("--").append(*boundary);
-    std::optional<delimited> part = take_part(body, dash_boundary);  // the preamble
+    const std::string delimiter = std::string("\n--").append(*boundary);
+    std::optional<delimited> part = take_part(body, delimiter);  // the preamble
     while (part && !part->is_last && form_count_field()) {
-        part = take_part(body, dash_boundary);
+        part = take_part(body, delimiter);
         if (part) part_decode(part->before);
     }
     dmsg("Got %d mime form values\n", int(form_n()));
@@ -154,15 +181,17 @@ std::string attach_fname(size_t n) {
 }
 
 bool attachment_valid(std::string_view path) {
-    const size_t n = str_to_int(str_trim_left(lib_file_name(path), "attach"));  // the number in its name
-    if (n < uploads.size() && path == uploads[n]) return true;
-    return std::ranges::find(extra_attachments, path) != extra_attachments.end();
+    return upload_at(path) || std::ranges::find(extra_attachments, path) != extra_attachments.end();
 }
 
 const std::string& form_find_attachment(std::string_view field) {
     static const std::string none;
     const std::string& path = form_find(field);
     if (path.empty()) return none;
+    if (upload* asked = upload_at(path); asked && asked->waiting) {
+        if (!upload_write(path, *asked->waiting)) asked->path.clear();
+        asked->waiting.reset();
+    }
     const bool valid = attachment_valid(path);
     tmsg("%s (%s=%s)\n", valid ? "valid attachment" : "invalid attachment name", std::string(field).c_str(),
          path.c_str());
@@ -192,7 +221,8 @@ void attach_set_type(std::string_view field, std::string_view type) {
 }
 
 void attach_clear() {
-    for (const std::string& path : uploads) mem_remove(path);
+    for (const upload& each : uploads)
+        if (!each.path.empty() && !each.waiting) mem_remove(each.path);
     uploads.clear();
     extra_attachments.clear();
 }

@@ -36,6 +36,7 @@ namespace {
 
 constexpr size_t max_formatted_bytes = 1'099'999;
 constexpr size_t max_push_bytes = 49'998;
+constexpr size_t proxy_unread_bytes = 65536;
 constexpr int64_t min_file_limit_bytes = 3'000'000;
 constexpr int cookie_life_s = 365 * 24 * 60 * 60;
 constexpr int first_direct_client = 1501;  // 1.5a, which needs no status line
@@ -165,6 +166,9 @@ bool queue_message(chan& c, std::string& head, std::string_view body, const char
 void queue_reply(chan& c, std::string& head, std::string_view body, const char* sender) {
     cur.reply.sent = true;
     if (c.head && c.head->head_only) body = {};
+    // A proxy's visitors are served all the same, but nothing that it would have to leave unread.
+    if (body.size() > proxy_unread_bytes && c.head && c.head->through_proxy && chan_must_read_first(c))
+        return chan_do_close(c);
     if (!queue_message(c, head, body, sender)) chan_do_close(c);
 }
 
@@ -426,6 +430,12 @@ bool cmd_do_send() {
 }
 
 // ---- Pushed messages
+
+bool cmd_keep_for_pushes(chan& c) {
+    if (!c.head || !c.head->through_proxy) return true;
+    c.keep_alive = false;
+    return false;
+}
 
 bool uprintf(const char* format, ...) {
     const size_t before = pushed_text.size();

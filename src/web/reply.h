@@ -98,6 +98,9 @@ bool cmd_do_send();                           // the reply's text goes into work
 // ---- Messages pushed to a listening desktop client: built and sent within one call, apart from any request
 
 [[gnu::format(printf, 1, 2)]] bool uprintf(const char* format, ...);
+// Before a connection is made one for them, and kept open. False for a proxy's, which ends with its answer instead: it
+// would give what is pushed to other visitors.
+[[nodiscard]] bool cmd_keep_for_pushes(chan& c);
 bool uprintf_send(chan& c);  // false when the peer must read first what he has; the text is gone either way
 
 // ---- Refusals, written past the queue before the connection is closed

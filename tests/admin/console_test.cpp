@@ -1,6 +1,9 @@
 // Who gets into the console, and whose requests it obeys.
 #include "admin/console.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <filesystem>
 
 #include "account/auto_login.h"
@@ -55,6 +58,29 @@ TEST(FirstUse, ThePasswordIsChosenOnceAndThenAskedFor) {
     EXPECT_EQ(server.get("/admin", basic("Zovav:" + password)).status, 401);
     // As long as there are no users, the address does not count.
     EXPECT_TRUE(contains(console_from(server, "127.0.0.9", basic("zovav:" + password)).body, "Welcome!"));
+}
+
+TEST(FirstUse, ThePasswordThatRootSetsIsTheServersAndAnUnreadableOneClosesTheConsole) {
+    test_server server;
+    const uid_t servers_user = geteuid() == 0 ? 4242 : geteuid();
+    ASSERT_EQ(chown(server.dir().c_str(), servers_user, -1), 0);
+    const std::string key = server.path("own.key");
+    EXPECT_EQ(server.tool({"-set_admin", "secret"}).status, 0);
+    EXPECT_EQ(server.tool({"-create_key", "test.example", key, server.path("own.crt"), "1024"}).status, 0);
+    for (const std::string& path : {server.path("admin.dat"), key}) {
+        struct stat file = {};
+        EXPECT_TRUE(stat(path.c_str(), &file) == 0 && file.st_uid == servers_user) << path;
+    }
+
+    fs::remove(server.path("admin.dat"));
+    server.write("admin.dat/x", "");  // root could read any file
+    ASSERT_TRUE(server.start());
+    EXPECT_TRUE(contains(choose_password(server, "mine", "mine"), "needs its password"));
+    for (const char* password : {"", "mine", "secret", "$6$"})
+        EXPECT_EQ(server.get("/admin", basic(std::string("zovav:") + password)).status, 401);
+    fs::remove_all(server.path("admin.dat"));
+    EXPECT_EQ(server.tool({"-set_admin", "secret"}).status, 0);
+    EXPECT_EQ(server.get("/admin", basic("zovav:secret")).status, 200);
 }
 
 TEST(FirstUse, AVisitorSavesSettingsOnlyWhileNobodyHasTakenTheServer) {

@@ -55,6 +55,28 @@ TEST_F(Room, ListenersHearArrivalsLinesAndDepartures) {
     EXPECT_HAS(bob.last.body, "hello");
 }
 
+TEST_F(Room, AProxysConnectionEndsWithTheAnswerAndIsNeverPushedTo) {
+    ASSERT_TRUE(open_room());
+    ann.send("u_talk", {{"hid", "1"}, {"uid", "2"}});
+    const std::pair<form_fields, const char*> subscriptions[] = {
+        {{{"cmd", "cmd_updates"}}, "\r\nlisten none\r\n"},
+        {{{"cmd", "cmd_changes"}, {"gid", "1"}}, "\r\nuseri 0:1:2:bob:Bob\r\n"},
+        {{{"cmd", "cmd_changes"}, {"tid", "1"}}, "\r\nme_saying \r\n"},
+    };
+    for (const char* says_so : {"X-Forwarded-For: 10.0.0.1", "Forwarded: for=10.0.0.1", "Via: 1.1 proxy"}) {
+        for (auto [fields, answer] : subscriptions) {
+            fields.insert(fields.end(), {{"tok", bob.token}, {"v1", bob.version}, {"zelvik_listen", "true"}});
+            connection shared = connection::to(server.port);
+            shared.send(post_request("/parlevo", form_text(fields),
+                                     std::string("Connection: keep-alive\r\nPragma: no-cache\r\n") + says_so + "\r\n"));
+            const http_reply reply = read_reply(shared);
+            EXPECT_HAS(reply.body, answer) << says_so;
+            EXPECT_EQ(reply.header("Connection"), "close");
+            EXPECT_EQ(shared.read_all(), "");
+        }
+    }
+}
+
 TEST_F(Room, OlderClientsGetTheLinesThatTheyKnow) {
     ASSERT_TRUE(open_room());
     bob.version = "2.3f";

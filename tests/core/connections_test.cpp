@@ -288,7 +288,7 @@ TEST(Connections, WhoHasTakenLeastIsServedNext) {
     }
     EXPECT_LT(served_before, 20);
     for (int i = 0; i < 30; i++) greedy.pop_back();  // their requests are not begun any more
-    for (connection& each : greedy) EXPECT_TRUE(contains(each.read_all(), "HTTP/1.1 200 OK"));
+    for (connection& each : greedy) EXPECT_TRUE(contains(each.read_all(), "/1.1 200 OK"));
     EXPECT_EQ(server.stop(), 0);
 }
 

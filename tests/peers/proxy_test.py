@@ -1,9 +1,10 @@
-"""nginx in front of the server, with one connection to it that all visitors share."""
+"""nginx and Apache in front of the server, with connections to it that all visitors share."""
 import http.client
 import re
 import signal
 import socket
 import ssl
+import threading
 import time
 import urllib.parse
 
@@ -21,6 +22,15 @@ http {
     server { listen 127.0.0.1:80; location / { proxy_pass http://site; } }
     server { listen 127.0.0.1:81; location / { proxy_pass http://site; proxy_request_buffering off; } }
 }
+"""
+NGINX_REST = "daemon off; pid nginx.pid; user root; events {} http { access_log off; include site.conf; }"
+APACHE_REST = "".join(f"LoadModule {name}_module /usr/lib/apache2/modules/mod_{name}.so\n" for name in (
+    "mpm_event", "authz_core", "ssl", "proxy", "proxy_http")) + """
+Listen 127.0.0.1:443
+PidFile apache.pid
+ErrorLog error.log
+User daemon
+Include site.conf
 """
 
 
@@ -62,15 +72,21 @@ class Proxy(PeerTest):
                 page = ask(port, "POST /parlevo", "r_login=Login&user=ann&", f"pass={PASSWORD}")[1]
                 self.assertRegex(page, r"tok=\d+_\d+_[1-9]")
 
-    def test_the_manuals_site_works_as_it_stands(self):
+    def test_the_manuals_nginx_site_works_as_it_stands(self):
+        self.use_site("nginx", NGINX_REST, "exec nginx -p $PWD -c rest.conf -e stderr")
+
+    def test_the_manuals_apache_site_works_as_it_stands(self):
+        self.use_site("apache", APACHE_REST, "exec apache2 -X -d $PWD -f rest.conf")
+
+    def use_site(self, proxy, rest, start):
         manual = (TREE / "docs/manual/proxy.md").read_text()
-        site, settings = re.search(r"```nginx\n(.*?)```", manual, re.S)[1], re.search(r"```\n(domain .*?)```", manual, re.S)[1]
-        home = self.folder("nginx")
+        site, settings = re.search(rf"```{proxy}\n(.*?)```", manual, re.S)[1], re.search(r"```\n(domain .*?)```", manual, re.S)[1]
+        home = self.folder(proxy)
         self.shell("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=chat.example.org -days 2 "
                    "-addext subjectAltName=DNS:chat.example.org -keyout privkey.pem -out fullchain.pem", home)
         (home / "site.conf").write_text(site.replace("/etc/letsencrypt/live/chat.example.org", str(home)))
-        (home / "nginx.conf").write_text("daemon off; pid nginx.pid; user root; events {} http { access_log off; include site.conf; }")
-        self.peer("exec nginx -p $PWD -c nginx.conf -e stderr", home, 443)
+        (home / "rest.conf").write_text(rest)
+        self.peer(start, home, 443)
         server = self.server(settings + "port 8132\nuser_accounts true")
         trusted = ssl.create_default_context(cafile=home / "fullchain.pem")
 
@@ -78,7 +94,7 @@ class Proxy(PeerTest):
             link = http.client.HTTPSConnection("chat.example.org", context=trusted)
             link._create_connection = lambda *_: socket.create_connection(("127.0.0.1", 443))
             link.request(method, path, urllib.parse.urlencode(fields) or None,
-                         {"Content-Type": "application/x-www-form-urlencoded"} if fields else {})
+                         {"Content-Type": "application/x-www-form-urlencoded", "Pragma": "no-cache"} if fields else {})
             reply = link.getresponse()
             text = f"{reply.headers}\n{reply.read().decode()}"
             link.close()
@@ -91,6 +107,19 @@ class Proxy(PeerTest):
         self.assertIn("0 Invalid originating ip address 127.0.0.2",
                       ask("POST", "/parlevo", cmd="host_cmd", host_id=1, host_cmd="user_list"))
 
+        # Her news must not be the answer to the next visitor, who gets the same connection to the server.
+        client = {"v1": "2.9e", "user": "ann", "pass": PASSWORD}
+        token = re.search(r"tok (\S+)", ask("POST", "/parlevo", r_login="Login", **client))[1]
+        news = urllib.parse.urlencode({"v1": "2.9e", "cmd": "u_send_message", "tok": token, "to": "ann", "message": "Private"})
+        for _ in range(5):
+            ask("POST", "/parlevo", v1="2.9e", cmd="cmd_updates", tok=token)
+            with socket.create_connection(("127.0.0.1", server.port), source_address=("127.0.0.2", 0)) as sender:
+                server.process.send_signal(signal.SIGSTOP)
+                sender.sendall(f"POST /parlevo HTTP/1.0\r\nContent-Length: {len(news)}\r\n\r\n{news}".encode())
+                threading.Timer(PAUSE_S, server.process.send_signal, [signal.SIGCONT]).start()
+                self.assertIn("<html></html>", ask("GET", "/blank.htm"))
+                self.assertIn(b"success", sender.makefile("rb").read())
+
 
 if __name__ == "__main__":
-    main("nginx")
+    main("nginx", "apache2")

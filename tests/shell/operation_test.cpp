@@ -142,9 +142,16 @@ TEST(Operation, AfterHalfARestoreNobodyBecomesTheAdministratorOrGetsAnOldMailbox
     server.write("users/u0/12/msg.sum", "");
     server.write("items/7/intro.dat", "");
     EXPECT_HAS(server.tool({}).output, "users.dat is missing, though there were users");
+    for (const char* lost : {"100\n", "100\n#:4|h:1|u:1|0:ann|s:1|\nrubbish\n"}) {
+        server.write("users.dat", lost);
+        EXPECT_HAS(server.tool({}).output, "users.dat is without its users");
+    }
     server.write("users.dat", "");
     ASSERT_TRUE(server.start());
     EXPECT_HAS(server.console(), "groups.dat is missing, though there were groups");
+    ASSERT_EQ(server.stop(), 0);
+    ASSERT_TRUE(server.start({"-set", "ops_on_startup", "true"})) << "an empty file is meant so, until a user comes";
     EXPECT_HAS(server.command("cmd_set_user_ann-open"), "+OK");
     EXPECT_HAS(server.command("cmd_get_uid_ann"), "user-id=13");
+    EXPECT_TRUE(server.read("users.dat").starts_with("100\nv:4|h:1|u:13|")) << server.read("users.dat");
 }

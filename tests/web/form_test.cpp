@@ -140,9 +140,15 @@ TEST_F(Form, ABodyOfCountlessFilesStoresOnlyTheFirstThousand) {
     std::string body;
     for (int n = 1; n <= 1001; n++) body += file_part("f" + std::to_string(n), "x");
     form_decode_body(multipart, body + "--B--\r\n");
-    EXPECT_NE(form_find_attachment("f1000"), "");
+    EXPECT_FALSE(lib_file_read(attach_fname(999))) << "a small one is written when it is asked for";
+    EXPECT_EQ(lib_file_read(form_find_attachment("f1000")), "x");
     EXPECT_EQ(form_find("f1001"), "");
     EXPECT_EQ(form_found_excess(), form_excess::uploads);
+
+    body = "--B\r\n";
+    for (size_t n = 0; n <= form_max_fields; n++) body += "\n--Bx";
+    form_decode_body(multipart, body);
+    EXPECT_EQ(form_found_excess(), form_excess::fields);
 }
 
 TEST_F(Form, OnlyUploadsAndDeclaredFilesAreAttachments) {

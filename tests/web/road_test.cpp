@@ -65,6 +65,8 @@ TEST(Road, AVisitorIsRoutedByHisPath) {
                            {"/?cmd_get_js2=scripts/a.js", "main="},
                            {"/?cmd_get_js3=scripts/a.js", "main=true"},
                            {"/?cmd_get_js2=../users.dat", "ok: Invalid file name (../users.dat)\b"}});
+    const size_t listed = server.post({{"a", std::string(50'000, 'x')}, {"b", std::string(50'000, 'y')}}).body.size();
+    EXPECT_TRUE(listed > 60'000 && listed < 70'000) << listed;
     EXPECT_FALSE(contains(server.get("/forums/1").body, "Request File"));
     EXPECT_TRUE(contains(server.get("/?cmd_get_tpl_cache=login.htm").body, "login.htm:\r\nlogin[End]"));
     EXPECT_TRUE(contains(server.get("/?cmd=atest7&x=%3Ci%3E").body, "number 0, with x = &lt;i&gt;"));
