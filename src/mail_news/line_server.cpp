@@ -13,6 +13,7 @@
 #include "core/kalto.h"
 #include "core/tcplib.h"
 #include "outbox/email.h"
+#include "outbox/mail_text.h"
 #include "web/lang.h"
 
 namespace {
@@ -113,20 +114,24 @@ size_t nntp_max_in() {
     return 2 * size_t(std::max(ini_get_bytes(setting::max_file_size), 0)) + 100'000;
 }
 
-std::string too_large_reason() {
-    return lang_stringf("Article too large. Maximum allowed is %s", lib_bytes_string(nntp_max_in()).c_str());
-}
-
 bool incoming_text::add(std::string_view line) {
     if (line == ".") return false;
     if (too_large) return true;
     if (line.starts_with('.')) line.remove_prefix(1);
     bytes += line.size();
+    in_header = in_header && !mime_ends_head(line);
     // The second limit is for one who sends nothing but line ends.
-    too_large = bytes >= nntp_max_in() || text.size() >= 2 * nntp_max_in();
+    too_large = bytes >= nntp_max_in() || text.size() >= (in_header ? mail_max_header_bytes : 2 * nntp_max_in());
     if (too_large)
         std::string().swap(text);
     else
         text.append(line).append("\n");
     return true;
+}
+
+std::string incoming_text::why_too_large() const {
+    if (in_header && bytes < nntp_max_in())
+        return lang_stringf("The header is too large. Maximum allowed is %s",
+                            lib_bytes_string(mail_max_header_bytes).c_str());
+    return lang_stringf("Article too large. Maximum allowed is %s", lib_bytes_string(nntp_max_in()).c_str());
 }

@@ -39,12 +39,12 @@ void line_reply(chan& c, int code, std::string_view text);  // always one line, 
 // ---- Texts
 
 size_t nntp_max_in();  // the bytes of a mail or an article, without its line ends
-std::string too_large_reason();
 
 struct incoming_text {
     std::string text;  // with LF line ends; empty once it is too large
     size_t bytes = 0;
-    bool too_large = false;
+    bool in_header = true, too_large = false;
 
     bool add(std::string_view line);  // as it came, with a doubled dot; false for the line that ends the text
+    std::string why_too_large() const;
 };

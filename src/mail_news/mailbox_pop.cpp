@@ -115,9 +115,12 @@ void end_of_header(chan& c, pop_session& session) {
 void on_header_line(chan& c, pop_session& session, std::string_view line) {
     if (line == ".") return end_of_header(c, session);
     if (line.starts_with('.')) line.remove_prefix(1);
-    if (line.empty() || session.header_lines == max_header_lines) return;
+    line = utf8_cut(line, max_header_line_bytes);
+    const bool has_room =
+        session.header_lines < max_header_lines && session.headers.size() + line.size() < mail_max_header_bytes;
+    if (line.empty() || !has_room) return;
     session.header_lines++;
-    session.headers.append(utf8_cut(line, max_header_line_bytes)).append("\n");
+    session.headers.append(line).append("\n");
 }
 
 void on_id(chan& c, pop_session& session, std::string_view reply) {

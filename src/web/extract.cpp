@@ -21,6 +21,7 @@
 namespace {
 
 constexpr size_t max_boundaries = 100, max_parts = 1000;
+constexpr size_t max_part_headers = 100;
 constexpr size_t max_name_length = 100;           // of an attachment, and of its type
 constexpr size_t max_encoded_name_length = 1000;  // more than the longest such name takes as encoded words
 constexpr int uu_blank_lines = 2;                 // that mailers put before and after a uuencoded block
@@ -44,13 +45,14 @@ struct entity {
     std::string_view body;
 };
 
-entity read_entity(std::string_view text) {
+entity read_entity(std::string_view text, size_t max_headers = SIZE_MAX) {
     entity read;
     for (std::string_view rest = text; const auto line = line_next(rest); text = rest) {
         if (mime_ends_head(*line)) {
             read.body = line->empty() ? rest : text;
             break;
         }
+        if (read.headers.size() == max_headers) continue;
         if (lib_isspace(line->front()) && !read.headers.empty())
             read.headers.back() = {read.headers.back().data(), text.data() + before(text, rest).size()};
         else
@@ -125,13 +127,13 @@ std::vector<entity> find_parts(const entity& mail, size_t max) {
         const delimiter found = line ? boundary_match(list, *line) : delimiter::closing;
         if (found != delimiter::none) {
             const bool only_holds_parts = has_boundary && line && line->substr(2).starts_with(list.back());
-            if (!so_far.empty() && !only_holds_parts) parts.push_back(read_entity(so_far));
+            if (!so_far.empty() && !only_holds_parts) parts.push_back(read_entity(so_far, max_part_headers));
             has_boundary = false;
             in_headers = found == delimiter::opening;
             open_part = in_headers ? rest : std::string_view();
         } else if (in_headers && line->empty()) {
             in_headers = false;
-            has_boundary = boundary_add(list, read_entity(so_far));
+            has_boundary = boundary_add(list, read_entity(so_far, max_part_headers));
         }
         if (!line) break;
     }
