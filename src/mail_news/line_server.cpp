@@ -46,11 +46,13 @@ chan* new_session(line_service& service, const chan& listener, int fd) {
 }
 
 void admit(line_service& service, const chan& listener, int fd) {
-    const auto refuse = [&](const std::string& why) { chan_turn_away(fd, service.refusal_code, why); };
     if (!chan_peer_allowed(fd, service.allowed_from) || !chan_peer_allowed(fd, setting::connections_from))
-        return refuse(str_format("%s (%s)", lang_get("Can't connect from your IP address"), tcp_remoteip(fd).c_str()));
+        return chan_turn_away(
+            fd, service.refusal_code,
+            str_format("%s (%s)", lang_get("Can't connect from your IP address"), tcp_remoteip(fd).c_str()));
     chan* c = new_session(service, listener, fd);
-    if (!c) return refuse(lang_get("Rejecting connection - too many existing connections"));
+    if (!c)
+        return chan_turn_away(fd, service.full_code, lang_get("Rejecting connection - too many existing connections"));
 
     c->type = service.type;
     c->on_close = chan_free;  // until the sweep, a busy sender's closed connections would use up the channels

@@ -12,8 +12,8 @@
 struct line_service {
     const char* name;  // for the logs
     chan_type type;
-    int greeting_code, refusal_code;
-    setting allowed_from;  // besides connections_from
+    int greeting_code, refusal_code, full_code;  // the last when another try may succeed
+    setting allowed_from;                        // besides connections_from
     size_t most_sessions;
     const char* why_full;  // the likely reason, for the error log, when they are all taken
     void (*begin)(chan&);  // gives a new connection its protocol_state, and its read and drained callbacks

@@ -67,14 +67,16 @@ received_mail envelope_of(const pop_session& session) {
 
 void check_email_give_msg(const pop_session& session) {
     const mailbox_check& check = session.check;
-    received_mail mail =
-        session.body.empty() ? envelope_of(session) : mail_decode(session.headers + "\n" + session.body);
-    if (session.body.empty())
-        mail.text.body =
-            lang_stringf("You have new email at %s", (check.account.user + "@" + check.account.host).c_str()) + "\r\n";
-    const post_result result =
-        smtp_post_to_user(mail, check.uid, user_display(host_id(), check.uid), never_mail_again, true);
-    if (!result) imsg("User %d could not be told of new email (%s)\n", check.uid, result.error.c_str());
+    const auto give = [&](const received_mail& mail) {
+        return smtp_post_to_user(mail, check.uid, user_display(host_id(), check.uid), never_mail_again, true);
+    };
+    // Of a mail that cannot be taken, such as one with too large a file, he is told all the same.
+    if (!session.body.empty() && give(mail_decode(session.headers + "\n" + session.body))) return;
+    received_mail notice = envelope_of(session);
+    notice.text.body =
+        lang_stringf("You have new email at %s", (check.account.user + "@" + check.account.host).c_str()) + "\r\n";
+    if (const post_result result = give(notice); !result)
+        imsg("User %d could not be told of new email (%s)\n", check.uid, result.error.c_str());
 }
 
 void mail_done(chan& c, pop_session& session) {

@@ -7,6 +7,7 @@
 
 #include "base/emsg.h"
 #include "base/lib_file.h"
+#include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
@@ -174,13 +175,21 @@ std::string decoded_text(const entity& part) {
 std::string given_name(const entity& part) {
     std::string name = mime_parameter(header_value(part, "Content-Disposition:"), "filename");
     if (name.empty()) name = mime_parameter(header_value(part, "Content-Type:"), "name");
-    return stringwidth(decode_iso(outside_header_value(utf8_cut(name, max_encoded_name_length))), max_name_length);
+    return lib_shorten_file_name(decode_iso(outside_header_value(utf8_cut(name, max_encoded_name_length))),
+                                 max_name_length);
 }
 
 // Some mailers cut their text where a picture stands in it.
 bool is_more_text(const entity& part) {
     return lib_stri_begins_with(header_value(part, "Content-Type:"), "text/plain") && is_text(part) &&
            given_name(part).empty();
+}
+
+// Some mailers write all their words into the page, and a blank text beside it.
+bool has_blank_text_beside_page(const std::vector<entity>& parts) {
+    return parts.size() > 1 && lib_stri_begins_with(header_value(parts[1], "Content-Type:"), "text/html") &&
+           is_text(parts[1]) && given_name(parts[1]).empty() &&
+           str_trim(str_replace(decoded_text(parts[0]), "\u00A0", " ")).empty();
 }
 
 mail_attachment part_detach(const entity& part, int number) {
@@ -235,7 +244,8 @@ bool ends_in_blank_line(std::string_view lines) {
 std::string lib_detach_begin_666(std::string_view body, std::vector<mail_attachment>& attachments, size_t max) {
     std::string text;
     for (std::string_view rest = body; const auto line = line_next(rest); body = rest) {
-        const std::string name(attachments.size() < max ? uu_begin_name(*line) : "");
+        const std::string name =
+            lib_shorten_file_name(attachments.size() < max ? uu_begin_name(*line) : "", max_name_length);
         auto bytes = name.empty() ? std::nullopt : take_uu_block(rest, name);
         if (!bytes) {
             text += before(body, rest);
@@ -341,6 +351,7 @@ split_mail mail_split(std::string_view text, size_t max_attachments) {
         if (parts.empty()) parts.push_back(mail);
         parts.insert(parts.begin(), entity());  // the text that it does not have
     }
+    if (has_blank_text_beside_page(parts)) parts.erase(parts.begin());
     const bool is_html =
         lib_stri_begins_with(header_value(parts.empty() ? mail : parts[0], "Content-Type:"), "text/html");
     split_mail split = parts.empty() ? split_plain_mail(with_line_ends(text, "\r\n"), max_attachments)
