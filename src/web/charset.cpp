@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <map>
+#include <memory>
 
 #include "base/lib_text.h"
 
@@ -72,14 +73,19 @@ constexpr charset_names known_charsets[] = {
 // Senders put any text under these.
 constexpr std::string_view names_for_ascii = " us-ascii ascii ansi_x3.4-1968 ";
 
-const auto no_converter = reinterpret_cast<iconv_t>(-1);
-
 // They stay open: opening one takes longer than most texts, and a header may name another set for each letter.
+// Null when there is none of that name.
 iconv_t open_converter(const char* name) {
-    static std::map<std::string_view, iconv_t> converters;
-    iconv_t& converter = converters.try_emplace(name, no_converter).first->second;
-    if (converter == no_converter) converter = iconv_open("UTF-8", name);
-    return converter;
+    struct closer {
+        void operator()(iconv_t converter) const { iconv_close(converter); }
+    };
+    static std::map<std::string_view, std::unique_ptr<void, closer>> converters;
+    std::unique_ptr<void, closer>& converter = converters[name];
+    if (!converter) {
+        const iconv_t opened = iconv_open("UTF-8", name);
+        if (opened != reinterpret_cast<iconv_t>(-1)) converter.reset(opened);
+    }
+    return converter.get();
 }
 
 // Leaves the converter as it was.
@@ -115,7 +121,7 @@ std::optional<std::string> mime_to_utf8(std::string_view text, std::string_view 
         std::ranges::find_if(known_charsets, [&](const charset_names& each) { return str_contains(each.names, name); });
     if (known == std::end(known_charsets)) return std::nullopt;
     const iconv_t converter = open_converter(known->converter);
-    if (converter == no_converter) return std::nullopt;
+    if (!converter) return std::nullopt;
     return convert(converter, text);
 }
 
