@@ -14,6 +14,7 @@ constexpr size_t longest_file_value = 4999;
 constexpr size_t longest_block_value = 300;
 constexpr size_t address_test_size = 999;
 constexpr size_t longest_attach_name = 4997;
+constexpr size_t longest_extension = 20;  // what is longer behind a dot is a part of the name
 constexpr escape_table attach_name_escapes = {{'?', "_"}, {'/', "_"}, {'\\', "_"}, {'\0', "_"}};
 
 bool for_each_header_line(const std::string& path, auto visit) {
@@ -148,6 +149,13 @@ bool lib_email_valid(std::string_view text) {
 
 bool lib_is_email_address(std::string_view text) {
     return str_contains(str_cut(lib_extract_email_bf(text, address_test_size), '@').after, ".");
+}
+
+std::string lib_shorten_file_name(std::string_view name, size_t max_bytes) {
+    if (name.size() <= max_bytes) return std::string(name);
+    const std::string_view extension = name.substr(std::min(name.rfind('.'), name.size()));
+    if (extension.size() > std::min(longest_extension, max_bytes)) return stringwidth(name, max_bytes);
+    return stringwidth(name, max_bytes - extension.size()).append(extension);
 }
 
 std::string lib_tidy_attach_name(std::string_view name) {

@@ -48,5 +48,6 @@ std::string lib_format_email(std::string_view name, std::string_view address);  
 bool lib_email_valid(std::string_view text);                                    // an "@" and no blank
 bool lib_is_email_address(std::string_view text);  // the bare address has an "@" and a "." after it
 
+std::string lib_shorten_file_name(std::string_view name, size_t max_bytes);  // before its extension
 std::string lib_tidy_attach_name(std::string_view name);  // fit to be a file's name: "_" for ? / \ and in "." or ".."
 int lib_count_lines(std::string_view text);               // an unfinished last line counts

@@ -116,7 +116,7 @@ void cmd_delete_file(chan&) {
 // ---- One of them
 
 void send_group_file(chan& c, int gid, int fid, const ifile_rec& file) {
-    cmd_web_file(c, file_ifile_n(gid, fid), cmd_harmless_type(file.content_type).value_or(download_type));
+    cmd_web_file2(c, file_ifile_n(gid, fid), cmd_harmless_type(file.content_type).value_or(download_type), false);
 }
 
 // files/<group>/<file>[/name], for visitors.

@@ -30,6 +30,7 @@ namespace {
 constexpr int32_t index_version = 102, record_version = 100;
 constexpr size_t head_size = 8;
 constexpr int expire_at_once = 500;
+constexpr size_t max_name_bytes = 60;
 
 struct number_field {
     size_t offset;
@@ -48,7 +49,7 @@ struct text_field {
 constexpr text_field text_fields[] = {
     {108, 99, &ifile_rec::from_name},
     {208, 99, &ifile_rec::message},
-    {308, 60, &ifile_rec::name},
+    {308, max_name_bytes, &ifile_rec::name},
     {388, 60, &ifile_rec::content_type},
 };
 
@@ -117,7 +118,7 @@ int add_file(int gid, ifile_rec details, const std::function<bool(const std::str
     details.fid = group_fadditem(gid);
     if (details.fid < 1) return -1;
     details.time = time_now();
-    details.name = lib_file_name_only(details.name);
+    details.name = lib_shorten_file_name(lib_file_name_only(details.name), max_name_bytes);
     const std::string path = file_ifile_n(gid, details.fid);
     lib_mkdir(path);
     if (!place(path)) {

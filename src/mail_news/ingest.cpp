@@ -196,13 +196,6 @@ void shorten_if_too_long(new_article& article) {
     body = stringwidth(body, shortened_body_bytes).append(mail_truncated_note);
 }
 
-post_result check_file_sizes(const new_article& article) {
-    const int64_t limit = ini_get_bytes(setting::max_file_size);
-    if (std::ranges::all_of(article.files, [&](const auto* file) { return std::ssize(file->data) <= limit; }))
-        return {};
-    return post_refused(lang_stringf("Attachment is too large - maximum size is %s", lib_bytes_string(limit).c_str()));
-}
-
 // Those that were stored are in `params`, also after a failure.
 post_result store_files(new_article& article, int number, item_parameters& params) {
     for (const mail_attachment* file : article.files) {
@@ -282,6 +275,12 @@ post_result store(new_article& article) {
 
 }  // namespace
 
+post_result smtp_check_file_size(std::string_view file) {
+    const int64_t limit = ini_get_bytes(setting::max_file_size);
+    if (std::ssize(file) <= limit) return {};
+    return post_refused(lang_stringf("Attachment is too large - maximum size is %s", lib_bytes_string(limit).c_str()));
+}
+
 post_result smtp_post_file2(const received_mail& mail, int gid, const article_sender& sender) {
     const std::optional<gdat> group = group_getrec(host_id(), gid);
     if (!group || group_ischat(*group)) return post_refused(str_format("No such group (%d,%d)", host_id(), gid));
@@ -300,6 +299,7 @@ post_result smtp_post_file2(const received_mail& mail, int gid, const article_se
 
     for (const mail_attachment& file : mail.attachments) article.files.push_back(&file);
     shorten_if_too_long(article);
-    if (post_result checked = check_file_sizes(article); !checked) return checked;
+    for (const mail_attachment* file : article.files)
+        if (post_result checked = smtp_check_file_size(file->data); !checked) return checked;
     return store(article);
 }

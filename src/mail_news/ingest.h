@@ -20,5 +20,7 @@ struct article_sender {
     std::string cancel = {};     // not empty: nothing is stored, and the article with this id is deleted if he may
 };
 
+post_result smtp_check_file_size(std::string_view file);  // a refusal when the site takes none of that size
+
 // After a failure the group is as it was.
 post_result smtp_post_file2(const received_mail& mail, int gid, const article_sender& sender);

@@ -13,6 +13,7 @@
 #include "core/kalto.h"
 #include "core/tcplib.h"
 #include "outbox/email.h"
+#include "outbox/mail_text.h"
 #include "web/lang.h"
 
 namespace {
@@ -45,11 +46,13 @@ chan* new_session(line_service& service, const chan& listener, int fd) {
 }
 
 void admit(line_service& service, const chan& listener, int fd) {
-    const auto refuse = [&](const std::string& why) { chan_turn_away(fd, service.refusal_code, why); };
     if (!chan_peer_allowed(fd, service.allowed_from) || !chan_peer_allowed(fd, setting::connections_from))
-        return refuse(str_format("%s (%s)", lang_get("Can't connect from your IP address"), tcp_remoteip(fd).c_str()));
+        return chan_turn_away(
+            fd, service.refusal_code,
+            str_format("%s (%s)", lang_get("Can't connect from your IP address"), tcp_remoteip(fd).c_str()));
     chan* c = new_session(service, listener, fd);
-    if (!c) return refuse(lang_get("Rejecting connection - too many existing connections"));
+    if (!c)
+        return chan_turn_away(fd, service.full_code, lang_get("Rejecting connection - too many existing connections"));
 
     c->type = service.type;
     c->on_close = chan_free;  // until the sweep, a busy sender's closed connections would use up the channels
@@ -113,20 +116,24 @@ size_t nntp_max_in() {
     return 2 * size_t(std::max(ini_get_bytes(setting::max_file_size), 0)) + 100'000;
 }
 
-std::string too_large_reason() {
-    return lang_stringf("Article too large. Maximum allowed is %s", lib_bytes_string(nntp_max_in()).c_str());
-}
-
 bool incoming_text::add(std::string_view line) {
     if (line == ".") return false;
     if (too_large) return true;
     if (line.starts_with('.')) line.remove_prefix(1);
     bytes += line.size();
+    in_header = in_header && !mime_ends_head(line);
     // The second limit is for one who sends nothing but line ends.
-    too_large = bytes >= nntp_max_in() || text.size() >= 2 * nntp_max_in();
+    too_large = bytes >= nntp_max_in() || text.size() >= (in_header ? mail_max_header_bytes : 2 * nntp_max_in());
     if (too_large)
         std::string().swap(text);
     else
         text.append(line).append("\n");
     return true;
+}
+
+std::string incoming_text::why_too_large() const {
+    if (in_header && bytes < nntp_max_in())
+        return lang_stringf("The header is too large. Maximum allowed is %s",
+                            lib_bytes_string(mail_max_header_bytes).c_str());
+    return lang_stringf("Article too large. Maximum allowed is %s", lib_bytes_string(nntp_max_in()).c_str());
 }

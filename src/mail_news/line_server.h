@@ -12,8 +12,8 @@
 struct line_service {
     const char* name;  // for the logs
     chan_type type;
-    int greeting_code, refusal_code;
-    setting allowed_from;  // besides connections_from
+    int greeting_code, refusal_code, full_code;  // the last when another try may succeed
+    setting allowed_from;                        // besides connections_from
     size_t most_sessions;
     const char* why_full;  // the likely reason, for the error log, when they are all taken
     void (*begin)(chan&);  // gives a new connection its protocol_state, and its read and drained callbacks
@@ -39,12 +39,12 @@ void line_reply(chan& c, int code, std::string_view text);  // always one line, 
 // ---- Texts
 
 size_t nntp_max_in();  // the bytes of a mail or an article, without its line ends
-std::string too_large_reason();
 
 struct incoming_text {
     std::string text;  // with LF line ends; empty once it is too large
     size_t bytes = 0;
-    bool too_large = false;
+    bool in_header = true, too_large = false;
 
     bool add(std::string_view line);  // as it came, with a doubled dot; false for the line that ends the text
+    std::string why_too_large() const;
 };

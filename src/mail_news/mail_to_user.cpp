@@ -8,6 +8,7 @@
 #include "base/lib_time.h"
 #include "base/parsedate.h"
 #include "core/identity.h"
+#include "mail_news/ingest.h"
 #include "messages/msg_recipients.h"
 #include "messages/umsg_deliver.h"
 #include "messages/umsg_forward.h"
@@ -71,6 +72,12 @@ umessage_parameters message_of(const received_mail& mail, std::string_view to_di
     return message;
 }
 
+post_result check_file_sizes(const umessage_parameters& message) {
+    for (const umessage_attachment& file : message.attachments)
+        if (post_result checked = smtp_check_file_size(file.data); !checked) return checked;
+    return {};
+}
+
 post_result not_accepted(int id) {
     return post_refused(lang_stringf("Recipient does not accept email messages (%d)", id));
 }
@@ -80,6 +87,7 @@ post_result not_accepted(int id) {
 post_result smtp_post_to_user(const received_mail& mail, int uid, std::string_view to_display, int passes, bool force) {
     if (!force && !user_accepts_email_messages(uid)) return not_accepted(uid);
     umessage_parameters message = message_of(mail, to_display, passes);
+    if (post_result checked = check_file_sizes(message); !checked) return checked;
     message.to_uid = uid;
     message.real_to_uid = std::to_string(uid);
     const umessage_result result = umessage_addf5(message);
@@ -92,6 +100,7 @@ post_result smtp_post_to_user_group(const received_mail& mail, int ugid, int pas
     recipient_list members;
     ugroup_add_recipients(ugid, members);
     umessage_parameters message = message_of(mail, ugroup_display(ugid), passes);
+    if (post_result checked = check_file_sizes(message); !checked) return checked;
     message.real_to_uid = std::to_string(ugid);
     message.real_to_group = "1";
 

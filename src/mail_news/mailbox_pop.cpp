@@ -67,14 +67,16 @@ received_mail envelope_of(const pop_session& session) {
 
 void check_email_give_msg(const pop_session& session) {
     const mailbox_check& check = session.check;
-    received_mail mail =
-        session.body.empty() ? envelope_of(session) : mail_decode(session.headers + "\n" + session.body);
-    if (session.body.empty())
-        mail.text.body =
-            lang_stringf("You have new email at %s", (check.account.user + "@" + check.account.host).c_str()) + "\r\n";
-    const post_result result =
-        smtp_post_to_user(mail, check.uid, user_display(host_id(), check.uid), never_mail_again, true);
-    if (!result) imsg("User %d could not be told of new email (%s)\n", check.uid, result.error.c_str());
+    const auto give = [&](const received_mail& mail) {
+        return smtp_post_to_user(mail, check.uid, user_display(host_id(), check.uid), never_mail_again, true);
+    };
+    // Of a mail that cannot be taken, such as one with too large a file, he is told all the same.
+    if (!session.body.empty() && give(mail_decode(session.headers + "\n" + session.body))) return;
+    received_mail notice = envelope_of(session);
+    notice.text.body =
+        lang_stringf("You have new email at %s", (check.account.user + "@" + check.account.host).c_str()) + "\r\n";
+    if (const post_result result = give(notice); !result)
+        imsg("User %d could not be told of new email (%s)\n", check.uid, result.error.c_str());
 }
 
 void mail_done(chan& c, pop_session& session) {
@@ -115,9 +117,12 @@ void end_of_header(chan& c, pop_session& session) {
 void on_header_line(chan& c, pop_session& session, std::string_view line) {
     if (line == ".") return end_of_header(c, session);
     if (line.starts_with('.')) line.remove_prefix(1);
-    if (line.empty() || session.header_lines == max_header_lines) return;
+    line = utf8_cut(line, max_header_line_bytes);
+    const bool has_room =
+        session.header_lines < max_header_lines && session.headers.size() + line.size() < mail_max_header_bytes;
+    if (line.empty() || !has_room) return;
     session.header_lines++;
-    session.headers.append(utf8_cut(line, max_header_line_bytes)).append("\n");
+    session.headers.append(line).append("\n");
 }
 
 void on_id(chan& c, pop_session& session, std::string_view reply) {

@@ -116,7 +116,8 @@ void nntp_post(chan& c, const nntp_arguments&) {
 }
 
 void nntp_postit(chan& c, const incoming_text& article) {
-    const post_result result = article.too_large ? post_refused(too_large_reason()) : post_to_groups(c, article.text);
+    const post_result result =
+        article.too_large ? post_refused(article.why_too_large()) : post_to_groups(c, article.text);
     if (result)
         line_reply(c, 240, lang_get("Article posted ok"));
     else

@@ -95,7 +95,7 @@ bool save_upto(int upto) {
 }
 
 post_result store(const incoming_text& article) {
-    if (article.too_large) return post_refused(too_large_reason());
+    if (article.too_large) return post_refused(article.why_too_large());
     return smtp_post_file2(mail_decode(article.text), session->group.gid, {.source = article_source::pull});
 }
 

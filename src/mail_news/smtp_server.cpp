@@ -129,8 +129,8 @@ void end_data(chan& c, smtp_session& session) {
     for (const smtp_recipient& each : session.envelope.recipients)
         gmsg({log_id::actions, log_id::email_in}, "Received Email from [%s] to [%s]\n", session.envelope.sender.c_str(),
              each.local_part.c_str());
-    const post_result result =
-        session.data->too_large ? post_refused(too_large_reason()) : smtp_post(c, session.envelope, session.data->text);
+    const post_result result = session.data->too_large ? post_refused(session.data->why_too_large())
+                                                       : smtp_post(c, session.envelope, session.data->text);
     if (result)
         line_reply(c, 250, "Message delivered ok");
     else if (result.try_later)
@@ -171,6 +171,7 @@ line_service service = {.name = "smtp",
                         .type = chan_type::smtp,
                         .greeting_code = 220,
                         .refusal_code = 520,
+                        .full_code = 421,
                         .allowed_from = setting::smtp_users_from,
                         .most_sessions = most_conversations,
                         .why_full = "too many (more than 10) simultaneous incoming email connections",

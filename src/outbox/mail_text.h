@@ -36,6 +36,7 @@ std::string mail_quote_name(std::string_view mailbox);
 // ---- What comes in
 
 constexpr size_t mail_max_attachments = 10;
+constexpr size_t mail_max_header_bytes = 256 * 1024;  // for those who take a mail or an article to obey
 
 struct received_mail {
     mail_text text;  // valid UTF-8; the body has CR LF line ends

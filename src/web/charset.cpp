@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
+#include <memory>
 
 #include "base/lib_text.h"
 
@@ -71,6 +73,22 @@ constexpr charset_names known_charsets[] = {
 // Senders put any text under these.
 constexpr std::string_view names_for_ascii = " us-ascii ascii ansi_x3.4-1968 ";
 
+// They stay open: opening one takes longer than most texts, and a header may name another set for each letter.
+// Null when there is none of that name.
+iconv_t open_converter(const char* name) {
+    struct closer {
+        void operator()(iconv_t converter) const { iconv_close(converter); }
+    };
+    static std::map<std::string_view, std::unique_ptr<void, closer>> converters;
+    std::unique_ptr<void, closer>& converter = converters[name];
+    if (!converter) {
+        const iconv_t opened = iconv_open("UTF-8", name);
+        if (opened != reinterpret_cast<iconv_t>(-1)) converter.reset(opened);
+    }
+    return converter.get();
+}
+
+// Leaves the converter as it was.
 std::string convert(iconv_t converter, std::string_view text) {
     constexpr std::string_view replacement_character = "\uFFFD";
     std::string converted;
@@ -80,7 +98,7 @@ std::string convert(iconv_t converter, std::string_view text) {
         char buffer[4096];
         char* out = buffer;
         size_t out_left = sizeof buffer;
-        done = in_left == 0;  // one more call, without input, gives the letter that a converter may hold back
+        done = in_left == 0;  // one more call, without input, gives the letter that it may hold back, and resets it
         const bool stuck =
             iconv(converter, done ? nullptr : &in, &in_left, &out, &out_left) == size_t(-1) && errno != E2BIG;
         converted.append(buffer, out);
@@ -102,11 +120,9 @@ std::optional<std::string> mime_to_utf8(std::string_view text, std::string_view 
     const auto known =
         std::ranges::find_if(known_charsets, [&](const charset_names& each) { return str_contains(each.names, name); });
     if (known == std::end(known_charsets)) return std::nullopt;
-    const iconv_t converter = iconv_open("UTF-8", known->converter);
-    if (converter == reinterpret_cast<iconv_t>(-1)) return std::nullopt;
-    std::string converted = convert(converter, text);
-    iconv_close(converter);
-    return converted;
+    const iconv_t converter = open_converter(known->converter);
+    if (!converter) return std::nullopt;
+    return convert(converter, text);
 }
 
 std::string mime_guess_utf8(std::string_view text) {

@@ -7,6 +7,7 @@
 
 #include "base/emsg.h"
 #include "base/lib_file.h"
+#include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
@@ -21,6 +22,7 @@
 namespace {
 
 constexpr size_t max_boundaries = 100, max_parts = 1000;
+constexpr size_t max_part_headers = 100;
 constexpr size_t max_name_length = 100;           // of an attachment, and of its type
 constexpr size_t max_encoded_name_length = 1000;  // more than the longest such name takes as encoded words
 constexpr int uu_blank_lines = 2;                 // that mailers put before and after a uuencoded block
@@ -44,13 +46,14 @@ struct entity {
     std::string_view body;
 };
 
-entity read_entity(std::string_view text) {
+entity read_entity(std::string_view text, size_t max_headers = SIZE_MAX) {
     entity read;
     for (std::string_view rest = text; const auto line = line_next(rest); text = rest) {
         if (mime_ends_head(*line)) {
             read.body = line->empty() ? rest : text;
             break;
         }
+        if (read.headers.size() == max_headers) continue;
         if (lib_isspace(line->front()) && !read.headers.empty())
             read.headers.back() = {read.headers.back().data(), text.data() + before(text, rest).size()};
         else
@@ -125,13 +128,13 @@ std::vector<entity> find_parts(const entity& mail, size_t max) {
         const delimiter found = line ? boundary_match(list, *line) : delimiter::closing;
         if (found != delimiter::none) {
             const bool only_holds_parts = has_boundary && line && line->substr(2).starts_with(list.back());
-            if (!so_far.empty() && !only_holds_parts) parts.push_back(read_entity(so_far));
+            if (!so_far.empty() && !only_holds_parts) parts.push_back(read_entity(so_far, max_part_headers));
             has_boundary = false;
             in_headers = found == delimiter::opening;
             open_part = in_headers ? rest : std::string_view();
         } else if (in_headers && line->empty()) {
             in_headers = false;
-            has_boundary = boundary_add(list, read_entity(so_far));
+            has_boundary = boundary_add(list, read_entity(so_far, max_part_headers));
         }
         if (!line) break;
     }
@@ -172,13 +175,21 @@ std::string decoded_text(const entity& part) {
 std::string given_name(const entity& part) {
     std::string name = mime_parameter(header_value(part, "Content-Disposition:"), "filename");
     if (name.empty()) name = mime_parameter(header_value(part, "Content-Type:"), "name");
-    return stringwidth(decode_iso(outside_header_value(utf8_cut(name, max_encoded_name_length))), max_name_length);
+    return lib_shorten_file_name(decode_iso(outside_header_value(utf8_cut(name, max_encoded_name_length))),
+                                 max_name_length);
 }
 
 // Some mailers cut their text where a picture stands in it.
 bool is_more_text(const entity& part) {
     return lib_stri_begins_with(header_value(part, "Content-Type:"), "text/plain") && is_text(part) &&
            given_name(part).empty();
+}
+
+// Some mailers write all their words into the page, and a blank text beside it.
+bool has_blank_text_beside_page(const std::vector<entity>& parts) {
+    return parts.size() > 1 && lib_stri_begins_with(header_value(parts[1], "Content-Type:"), "text/html") &&
+           is_text(parts[1]) && given_name(parts[1]).empty() &&
+           str_trim(str_replace(decoded_text(parts[0]), "\u00A0", " ")).empty();
 }
 
 mail_attachment part_detach(const entity& part, int number) {
@@ -233,7 +244,8 @@ bool ends_in_blank_line(std::string_view lines) {
 std::string lib_detach_begin_666(std::string_view body, std::vector<mail_attachment>& attachments, size_t max) {
     std::string text;
     for (std::string_view rest = body; const auto line = line_next(rest); body = rest) {
-        const std::string name(attachments.size() < max ? uu_begin_name(*line) : "");
+        const std::string name =
+            lib_shorten_file_name(attachments.size() < max ? uu_begin_name(*line) : "", max_name_length);
         auto bytes = name.empty() ? std::nullopt : take_uu_block(rest, name);
         if (!bytes) {
             text += before(body, rest);
@@ -339,6 +351,7 @@ split_mail mail_split(std::string_view text, size_t max_attachments) {
         if (parts.empty()) parts.push_back(mail);
         parts.insert(parts.begin(), entity());  // the text that it does not have
     }
+    if (has_blank_text_beside_page(parts)) parts.erase(parts.begin());
     const bool is_html =
         lib_stri_begins_with(header_value(parts.empty() ? mail : parts[0], "Content-Type:"), "text/html");
     split_mail split = parts.empty() ? split_plain_mail(with_line_ends(text, "\r\n"), max_attachments)

@@ -27,7 +27,7 @@ bool mime_is_text(std::string_view type, std::string_view disposition);
 std::string mime_decode_body(std::string_view body, std::string_view coding);
 
 // The first MIME part becomes the text, unless it is a file, with any later plain text that has no name. The others
-// become attachments. A plain mail gives up its uuencoded blocks.
+// become attachments. A blank text with a page behind it is left out. A plain mail gives up its uuencoded blocks.
 // MIME parts beyond max_attachments are dropped, uuencoded blocks beyond it stay in the text.
 split_mail mail_split(std::string_view mail, size_t max_attachments);
 

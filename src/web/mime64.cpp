@@ -15,6 +15,8 @@ namespace {
 
 constexpr std::string_view base64_alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
+constexpr size_t max_decoded_bytes = 5000;  // no field of a message or an article keeps more
+
 constexpr auto base64_values = [] {
     std::array<int8_t, 256> values;
     values.fill(-1);
@@ -121,7 +123,7 @@ std::string decode_iso(std::string_view value) {
         text += std::exchange(blanks, "");
         open.reset();
     };
-    while (!value.empty()) {
+    while (!value.empty() && text.size() < max_decoded_bytes) {
         if (auto word = take_encoded_word(value)) {
             blanks.clear();  // between two words they are only where a long text was split
             if (open && equal_nocase(open->charset, word->charset)) {
@@ -138,7 +140,7 @@ std::string decode_iso(std::string_view value) {
         value.remove_prefix(1);
     }
     close();
-    return text;
+    return text.append(value);
 }
 
 std::string decode_iso_q(std::string_view text) {

@@ -23,7 +23,8 @@ int hex_digit(char digit);  // 0 for anything that is no hexadecimal digit
 char hex_char(char high, char low);
 
 // A header value with its encoded words (=?charset?Q?...?=) decoded into UTF-8, fit to stand in one header line:
-// control characters become blanks. A word in a character set that we do not know stays as it is.
+// control characters become blanks. A word in a character set that we do not know stays as it is, and so does all that
+// comes after some 5,000 bytes.
 std::string decode_iso(std::string_view value);
 std::string decode_iso_q(std::string_view text);  // the bytes of a Q word's text
 std::string decode_iso_b(std::string_view text);  // those of a B word's; "" when it does not decode

@@ -380,6 +380,9 @@ void hsend(chan& c) {
 // ---- Files
 
 void cmd_web_file(chan& c, const std::string& path, std::string_view content_type) {
+    const int64_t size = lib_file_size(path);
+    const int64_t limit = std::max(ini_get_bytes64(setting::max_file_size), min_file_limit_bytes);
+    if (size > limit) return send_too_large(c, size, limit);
     cmd_web_file2(c, path, content_type, false);
 }
 
@@ -387,9 +390,6 @@ void cmd_web_file2(chan& c, const std::string& path, std::string_view content_ty
     const std::string type = outside_header_value(content_type);
     kalto_set_cmd(path);
     imsg("cmd_web_file(%s,%s)\n", path.c_str(), type.c_str());
-    const int64_t size = lib_file_size(path);
-    const int64_t limit = std::max(ini_get_bytes64(setting::max_file_size), min_file_limit_bytes);
-    if (size > limit) return send_too_large(c, size, limit);
     std::optional<sent_file> file = sent_file_open(path, strip_signature);
     if (!file) return send_not_found(c, path);
 

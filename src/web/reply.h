@@ -87,7 +87,9 @@ std::string cmd_url_decrypt_password(std::string_view key, std::string_view scra
 constexpr std::string_view download_type = "application/octet-stream";
 
 // Sends the file as the request's reply, from the field "from_byte" on; 404 when it cannot be read.
+// One that is larger than the setting max_file_size, and than 3,000,000 bytes, is refused.
 void cmd_web_file(chan& c, const std::string& path, std::string_view content_type);
+// The same for a file that a user has sent: what has been taken can be read, whatever its size.
 void cmd_web_file2(chan& c, const std::string& path, std::string_view content_type, bool strip_signature);
 // The type under which a browser may show a file that somebody has sent as that type. Nothing for one that could run
 // scripts with the reader's session: that goes out as download_type.

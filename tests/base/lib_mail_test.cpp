@@ -85,6 +85,19 @@ TEST(MailAddresses, OutsideNamesAddNoHeaderAndLeaveNoDirectory) {
     EXPECT_EQ(lib_tidy_attach_name(".."), "__");
 }
 
+TEST(FileNames, KeepTheirExtensionWhenTheyAreShortened) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"short.pdf", "short.pdf"},
+        {"a long name.pdf", "a long n.pdf"},
+        {"Übergröße.pdf", "Übergr.pdf"},
+        {"no extension", "no extension"},
+        {"no extension at all", "no extension"},
+        {"1. all that followed", "1. all that "},
+        {"длинное.pdf", "длин.pdf"},
+    };
+    for (const auto& [name, shortened] : cases) EXPECT_EQ(lib_shorten_file_name(name, 12), shortened);
+}
+
 TEST(Wrap, RefillsAndSplitsWords) {
     const std::pair<texts, texts> rows[] = {
         {lib_split_to_lines("aaaa  bbbb\tcccc\r\n\r\na  b", 9), {"aaaa bbbb", "cccc", "a  b"}},

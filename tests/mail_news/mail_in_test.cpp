@@ -78,7 +78,7 @@ TEST(MailIn, OnlyElevenAllowedSendersTalkAtOnce) {
     expect_answers(open[10], {{"RCPT TO:<1_1@x>", "501 Invalid email address - should begin with im-"},
                               {"RCPT TO:<im-1_1@x>", "250 Command rcpt OK"}});
     EXPECT_EQ(connection::to(site.smtp_port).read_all(),
-              "520 Rejecting connection - too many existing connections\r\n");
+              "421 Rejecting connection - too many existing connections\r\n");
     open.pop_back();
     EXPECT_TRUE(eventually([&] { return connection::to(site.smtp_port).read_line().starts_with("220"); }));
 
@@ -153,9 +153,22 @@ TEST(MailIn, NothingOfALongMailIsLostInSilence) {
     EXPECT_EQ(site.last_message_of(1).attachments.size(), 10u);
     EXPECT_HAS(site.last_message_of(1).text, "[Only the first 10 attachments were kept]");
 
+    EXPECT_EQ(talk.mail("s@x", {"bob"}, letter(str_join(lines(90'000, "a:\n"), ""))),
+              "582 The header is too large. Maximum allowed is 256 KB");
     for (const std::string& flood : {std::string(500'000, 'c'), std::string(1'100'000, '\n')})
         EXPECT_EQ(talk.mail("s@x", {"bob"}, letter("", flood)), "582 Article too large. Maximum allowed is 488 KB");
+    const std::string name = "f1.bin", long_name = str_join(lines(50, "ß"), "") + name;
+    const auto with_file_of = [&](size_t bytes) {
+        const std::string body = with_files("text", {std::string(bytes, 'f')});
+        return letter(with_files_header, str_replace(body, name, long_name));
+    };
+    for (const char* to : {"bob", "1_1"})
+        EXPECT_EQ(talk.mail("s@x", {to}, with_file_of(200'001)),
+                  "582 Attachment is too large - maximum size is 195 KB");
     EXPECT_EQ(site.messages_of(1).size(), 3u);
+    ASSERT_EQ(talk.mail("s@x", {"bob", "1_1"}, with_file_of(200'000)), delivered);
+    EXPECT_EQ(site.last_message_of(1).attachments.at(0).name, str_join(lines(48, "ß"), "") + ".bin");
+    EXPECT_HAS(site.server.read("items/1/ifile.idx"), str_join(lines(28, "ß"), "") + ".bin");
 }
 
 TEST(MailIn, WhatProgramsSendReachesUsersOnlyAndGoesNoFurther) {

@@ -53,6 +53,10 @@ TEST(MailText, WhatMailersReallyWriteIsReadAsItWasMeant) {
         {"Content-Type: multipart/alternative; boundary=b\n\n--b\nContent-Type: text/plain\n\nCome!\n--b\n"
          "Content-Type: text/html\n\n<i>\n--b\nContent-Type: text/calendar; method=REQUEST\n\nBEGIN\n--b--\n",
          "", "Come!\r\n", "html1.htm=<i>\r\npart2.ics=BEGIN\r\n"},
+        // All the words are in the page.
+        {"Content-Type: multipart/alternative; boundary=b\n\n--b\nContent-Type: text/plain; charset=latin1\n\n\xA0\n\n--b\n"
+         "Content-Type: text/html\n\n<i>Hi\n--b\nContent-Type: image/png; name=a\n\n1\n--b--\n",
+         "", "Hi\r\n", "a=1\r\nmessage.htm=\uFEFF<i>Hi\r\n"},
         // A mail that is only a file, though its type is that of a text.
         {"Content-Type: text/csv\nContent-Disposition: attachment;\n filename*0*=utf-8''%C3%9C;\n filename*1*=.csv\n"
          "Content-Transfer-Encoding: base64\n\nMQoy\n",

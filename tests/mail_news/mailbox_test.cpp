@@ -165,8 +165,15 @@ TEST_F(Mailbox, WholeMailsThatFitTheRulesAreFetchedAlsoFromWhileHeWasAway) {
     // What he has been told of outlasts the server.
     ASSERT_EQ(site.server.stop(), 0);
     while (pop.accept(0ms)) continue;
+    site.server.set("max_file_size 1000");
     ASSERT_TRUE(site.start() && site.bob.login());
-    check("abc", "UIDL 3");
+    line_talk next = check("abc", "UIDL 3");
+
+    // Of a mail that the site cannot take he is told.
+    expect_answers(next, {{"+OK 3 c", "TOP 3 0"},
+                          {header + ".", "RETR 3"},
+                          {header + with_files("text", {std::string(1001, 'x')}) + "\n.", "QUIT"}});
+    EXPECT_HAS(site.last_message_of(1).text, "You have new email at");
 }
 
 TEST_F(Mailbox, AnAccountKeepsItsPasswordWhenTheOneBeforeItGoes) {

@@ -63,6 +63,8 @@ TEST(MimeCodings, TheCharacterSetsOfTheWorldsMailersAreKnownByAllTheirNames) {
         {"cp932 x-sjis shift_jis", "\x87\x40", "①"},
         {"big5 big5-hkscs", "\xA7\x41", "你"},
         {"iso-2022-jp", "\x1B$B$\"\x1B(B", "あ"},
+        {"iso-2022-jp csiso2022jp", "\x1B$B$\"", "あ"},  // what one text leaves behind does not change the next
+        {"utf-16 unicode", "\xFE\xFF\x30\x42", "あ"},
     };
     for (const auto& each : cases)
         for (const std::string& name : token_split(each.names, " "))

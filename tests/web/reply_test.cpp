@@ -183,12 +183,15 @@ TEST_F(Reply, AFileIsSentUpToTheLimitAndWithoutItsSignature) {
         write("a.bin", bytes);
         return body_of(answer_of([&](chan& c) { cmd_web_file2(c, path("a.bin"), "a/b", true); }));
     };
-    EXPECT_EQ(body_for(std::string(3'000'000, 'x')).size(), 3'000'000u);
-    EXPECT_EQ(body_for(std::string(3'000'001, 'x')),
+    const auto site_file = [&](chan& c) { cmd_web_file(c, path("a.bin"), "a/b"); };
+    EXPECT_EQ(body_for(std::string(3'000'001, 'x')).size(), 3'000'001u);  // a user has sent it
+    EXPECT_EQ(body_of(answer_of(site_file)),
               "The requested file is too large.\r\nIt is 3,000,001 bytes, but maximum allowed is 3,000,000 bytes\r\n");
     EXPECT_TRUE(body_of(answer_of([&](chan&) {
                     EXPECT_FALSE(cmd_attach_ok(path("a.bin")));
                 })).starts_with("page Attachment (3,000,001 bytes) is too large. Maximum allowed is 1,0"));
+    write("a.bin", std::string(3'000'000, 'x'));
+    EXPECT_EQ(body_of(answer_of(site_file)).size(), 3'000'000u);
     EXPECT_EQ(body_for("-----BEGIN PKCS7-----\nAAAA\n-----END PKCS7-----\nsigned"), "signed");
 }
 
