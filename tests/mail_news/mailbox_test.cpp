@@ -102,12 +102,14 @@ protected:
         site.bob.send("cmd_save_prefs", fields);
     }
 
-    // The next check, up to the reply to its listing.
+    // The next check, up to the reply to its listing. Two lines are too many: the greeting's second, and
+    // a late answer before the listing.
     line_talk check(const std::string& ids, const std::string& next) {
         line_talk talk{pop.accept()};
-        std::string listing = "+OK\n";
+        std::string listing = "+OK\n+OK logged in\n";
         for (size_t i = 0; i < ids.size(); i++) listing += std::to_string(i + 1) + " " + ids[i] + "\n";
-        expect_answers(talk, {{"+OK", "USER bob"}, {"+OK", "PASS pondfox7"}, {"+OK", "UIDL"}, {listing + ".", next}});
+        expect_answers(
+            talk, {{"+OK\n+OK welcome", "USER bob"}, {"+OK", "PASS pondfox7"}, {"+OK", "UIDL"}, {listing + ".", next}});
         return talk;
     }
 
