@@ -20,6 +20,7 @@
 #include "outbox/email.h"
 #include "outbox/smtp_words.h"
 #include "user_groups/ugroup.h"
+#include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/lang.h"
 
@@ -157,6 +158,12 @@ post_result unsubscribe(int gid, std::optional<member_struct> member, const std:
     return {};
 }
 
+// A member of ours may be without the right to use groups, or to post at all.
+bool may_post(int gid, const member_struct* member) {
+    const Uinf* user = member ? uinfo_find(member->hid, member->uid) : nullptr;
+    return user_can_use_discussions(user) && !user_prevent_posting(user) && member2_can_post(gid, member);
+}
+
 post_result check_may_post(int gid, const member_struct* member, const std::string& sender) {
     enum { no_mail = 0, as_the_group_says = 1, open_groups_only = 2 };
     const int allowed = ini_get_int(setting::allow_discussion_email_posts);
@@ -164,7 +171,7 @@ post_result check_may_post(int gid, const member_struct* member, const std::stri
     if (allowed == open_groups_only && !member2_can_post(gid, nullptr))
         return ignored(lang_get("Emailing into that private discussion is prohibited. Admin can use the "
                                 "allow_discussion_email_posts setting to allow posting to it."));
-    if ((allowed == as_the_group_says || allowed == open_groups_only) && !member2_can_post(gid, member))
+    if ((allowed == as_the_group_says || allowed == open_groups_only) && !may_post(gid, member))
         return ignored(
             lang_stringf("Emailing into that discussion is prohibited from your email address (%s)", sender.c_str()));
     return {};
