@@ -150,6 +150,12 @@ bool lib_is_email_address(std::string_view text) {
     return str_contains(str_cut(lib_extract_email_bf(text, address_test_size), '@').after, ".");
 }
 
+bool lib_is_local_part(std::string_view text) {
+    constexpr std::string_view signs = "!#$%&'*+-/=?^_`{|}~.";
+    return !text.empty() && !text.starts_with('.') && !text.ends_with('.') && !str_contains(text, "..") &&
+           std::ranges::all_of(text, [&](char c) { return ascii_isalnum(c) || signs.find(c) != signs.npos; });
+}
+
 std::string lib_tidy_attach_name(std::string_view name) {
     if (name == "." || name == "..") return std::string(name.size(), '_');
     return attach_name_escapes.apply(utf8_cut(name, longest_attach_name));

@@ -26,7 +26,7 @@
 
 namespace {
 
-constexpr std::string_view user_group_prefix = "usergroup_", user_prefix = "user_";
+constexpr std::string_view user_group_prefix = "usergroup_";
 constexpr size_t log_piece_bytes = 16384;
 
 // ---- Addresses
@@ -43,9 +43,8 @@ smtp_recipient find_user_group(int ugid) {
     return {recipient_kind::user_group, ugid};
 }
 
-// Only for those whose name cannot be the local part of an address.
-smtp_recipient find_user_by_number(int uid) {
-    if (str_contains(uinfo_user(uinfo_find(host_id(), uid)), "@")) return {recipient_kind::user, uid};
+smtp_recipient find_user_by_number(std::string_view name) {
+    if (const Uinf* user = user_of_numbered_address(name)) return {recipient_kind::user, user->uid};
     return nobody(lang_stringf("Invalid email address - send to %susername@%s", ini_smtp_user_base().c_str(),
                                kalto_domain().c_str()));
 }
@@ -67,8 +66,7 @@ smtp_recipient find_by_name(const std::string& name, std::string_view domain) {
 smtp_recipient find_local_part(const std::string& name, std::string_view domain) {
     if (lib_stri_begins_with(name, user_group_prefix))
         return find_user_group(str_to_int(name.substr(user_group_prefix.size())));
-    if (lib_stri_begins_with(name, user_prefix))
-        return find_user_by_number(str_to_int(name.substr(user_prefix.size())));
+    if (lib_stri_begins_with(name, user_number_prefix)) return find_user_by_number(name);
     const text_halves ids = str_cut(name, '_');
     if (!lib_is_number(ids.before) || !lib_is_number(ids.after)) return find_by_name(name, domain);
     if (str_to_int(ids.before) != host_id()) return nobody(lang_get("Wrong host id"));
