@@ -195,6 +195,19 @@ TEST_F(Mailbox, AnAccountKeepsItsPasswordWhenTheOneBeforeItGoes) {
     check("", "QUIT");
 }
 
+TEST_F(Mailbox, OneUsersSilentServersHoldUpOnlyHisOwnChecks) {
+    site.server.set("check_email_max_chans 2");
+    ASSERT_TRUE(site.server.reload() && site.ann.join());
+    save(account(1, "bob", "pondfox7"), account(2, "bob2", "pondfox7"));
+    const connection silent = pop.accept();
+    EXPECT_FALSE(pop.accept(2500ms));
+    form_fields of_ann = account(1, "ann", "pondfox7", {{"interval", "3600"}});
+    of_ann.emplace_back("is_check_email", "1");
+    site.ann.send("cmd_save_prefs", of_ann);
+    EXPECT_EQ(line_talk{pop.accept()}.say("+OK"), "USER ann");
+    EXPECT_EQ(line_talk{pop.accept(90s)}.say("+OK"), "USER bob2");  // the silent one has had its half minute
+}
+
 TEST_F(Mailbox, TheDefaultAccountIsGivenOnceAndAServerThatNeverEndsLosesItsTurn) {
     site.server.set("check_email_default_server 1 1 1 " + host);
     ASSERT_TRUE(site.server.reload() && site.bob.login());
