@@ -1,6 +1,7 @@
 #include "mail_news/smtp_route.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "base/emsg.h"
 #include "base/lib_misc.h"
@@ -23,6 +24,7 @@
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/lang.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -186,24 +188,46 @@ post_result post_to_discussion(const incoming_mail& mail, int gid) {
 
 // ---- All recipients
 
-post_result post_to(const incoming_mail& mail, const smtp_recipient& to) {
-    if (to.kind == recipient_kind::discussion) return post_to_discussion(mail, to.id);
+struct recipient_outcome {
+    std::string local_part;
+    post_result result;
+    delivery_steps left;  // of a user group that does not have it yet
+};
+using outcome_list = std::vector<recipient_outcome>;
+
+recipient_outcome post_to(const incoming_mail& mail, const smtp_recipient& to) {
+    const int passes = passes_so_far(mail.flags);
+    if (to.kind == recipient_kind::discussion) return {to.local_part, post_to_discussion(mail, to.id)};
     if (to.kind == recipient_kind::user)
-        return smtp_post_to_user(mail.content, to.id, to.local_part, passes_so_far(mail.flags), false);
-    if (post_result checked = check_for_many(mail.flags); !checked) return checked;
-    return smtp_post_to_user_group(mail.content, to.id, passes_so_far(mail.flags));
+        return {to.local_part, smtp_post_to_user(mail.content, to.id, to.local_part, passes, false)};
+    if (post_result checked = check_for_many(mail.flags); !checked) return {to.local_part, checked};
+    return {to.local_part, {}, smtp_post_to_user_group(mail.content, to.id, passes)};
+}
+
+// False when all have had their turn.
+bool post_on(outcome_list& outcomes, const turn& time) {
+    for (recipient_outcome& each : outcomes) {
+        while (each.left) {
+            if (const std::optional<post_result> result = each.left()) {
+                each.result = *result;
+                each.left = nullptr;
+            }
+            if (time.is_over()) return true;
+        }
+    }
+    return false;
 }
 
 // Once somebody has it, another try would bring it to him twice: then the sender is told which one it has not reached.
-post_result post_to_all(const incoming_mail& mail, const std::vector<smtp_recipient>& recipients) {
+post_result result_of_all(const outcome_list& outcomes) {
+    if (outcomes.size() == 1) return outcomes[0].result;
     std::string first_failure;
     bool any_has_it = false, disk_refused = false;
-    for (const smtp_recipient& each : recipients) {
-        const post_result result = post_to(mail, each);
+    for (const auto& [local_part, result, left] : outcomes) {
         any_has_it |= result.ok;
         disk_refused |= result.try_later;
         if (!result && first_failure.empty())
-            first_failure = each.local_part + ": " + std::string(str_until(result.error, "\r\n"));
+            first_failure = local_part + ": " + std::string(str_until(result.error, "\r\n"));
     }
     if (first_failure.empty()) return {};
     return {.ok = false,
@@ -224,18 +248,23 @@ smtp_recipient smtp_find_recipient(std::string_view address) {
     return found;
 }
 
-post_result smtp_post(chan& from, const smtp_envelope& envelope, std::string_view text) {
+void smtp_post(chan& from, const smtp_envelope& envelope, std::string_view text,
+               std::function<void(const post_result&)> done) {
     log_text(text);
     incoming_mail mail{from, envelope.sender, mail_decode(text)};
-    if (item_check_mod_line(first_line(mail.content.text.body), envelope.sender)) return {};
+    if (item_check_mod_line(first_line(mail.content.text.body), envelope.sender)) return done({});
 
     for (const std::string& header : mail.content.text.headers)
         smtp_post_header_check(mail.flags, header_name(header), header_value(header));
     mail.flags.empty_return_address |= envelope.sender.empty() || envelope.sender == "<>";
     if (mail.flags.loop_count >= smtp_max_parlevo_count())
-        return ignored(
-            lang_stringf("Email ignored - forwarded too many times through %s", kalto_program_name().c_str()));
-    if (envelope.recipients.empty()) return post_refused(lang_get("Posting failed - no recipient"));
-    return envelope.recipients.size() == 1 ? post_to(mail, envelope.recipients[0])
-                                           : post_to_all(mail, envelope.recipients);
+        return done(
+            ignored(lang_stringf("Email ignored - forwarded too many times through %s", kalto_program_name().c_str())));
+    if (envelope.recipients.empty()) return done(post_refused(lang_get("Posting failed - no recipient")));
+
+    const auto outcomes = std::make_shared<outcome_list>();
+    for (const smtp_recipient& each : envelope.recipients) outcomes->push_back(post_to(mail, each));
+    cmd_change_in_turns(
+        from, [outcomes](const turn& time) { return post_on(*outcomes, time); },
+        [outcomes, done = std::move(done)] { done(result_of_all(*outcomes)); });
 }
