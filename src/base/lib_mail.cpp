@@ -158,6 +158,12 @@ std::string lib_shorten_file_name(std::string_view name, size_t max_bytes) {
     return stringwidth(name, max_bytes - extension.size()).append(extension);
 }
 
+bool lib_is_local_part(std::string_view text) {
+    constexpr std::string_view signs = "!#$%&'*+-/=?^_`{|}~.";
+    return !text.empty() && !text.starts_with('.') && !text.ends_with('.') && !str_contains(text, "..") &&
+           std::ranges::all_of(text, [&](char c) { return ascii_isalnum(c) || signs.find(c) != signs.npos; });
+}
+
 std::string lib_tidy_attach_name(std::string_view name) {
     if (name == "." || name == "..") return std::string(name.size(), '_');
     return attach_name_escapes.apply(utf8_cut(name, longest_attach_name));

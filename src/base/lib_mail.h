@@ -47,6 +47,7 @@ bool lib_email_compare(std::string_view a, std::string_view b);                 
 std::string lib_format_email(std::string_view name, std::string_view address);  // always a single line
 bool lib_email_valid(std::string_view text);                                    // an "@" and no blank
 bool lib_is_email_address(std::string_view text);  // the bare address has an "@" and a "." after it
+bool lib_is_local_part(std::string_view text);     // may stand before the "@" as it is; not with a letter outside ASCII
 
 std::string lib_shorten_file_name(std::string_view name, size_t max_bytes);  // before its extension
 std::string lib_tidy_attach_name(std::string_view name);  // fit to be a file's name: "_" for ? / \ and in "." or ".."

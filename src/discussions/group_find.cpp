@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/emsg.h"
+#include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/safe.h"
 #include "core/identity.h"
@@ -106,7 +107,8 @@ std::string group_nntp_name_or_num(int gid) {
 
 std::string group_email_address(int gid) {
     const std::string name = group_nntp_name(host_id(), gid);
-    return ini_smtp_user_base() + (name.empty() ? str_format("%d_%d", host_id(), gid) : name) + "@" + kalto_domain();
+    return ini_smtp_user_base() + (lib_is_local_part(name) ? name : str_format("%d_%d", host_id(), gid)) + "@" +
+           kalto_domain();
 }
 
 int group_get_local_gid(std::string_view full_title) {

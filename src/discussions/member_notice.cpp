@@ -36,6 +36,8 @@
 #include "outbox/smtp_words.h"
 #include "users/user_create.h"
 #include "users/user_prefs.h"
+#include "users/user_rights.h"
+#include "users/user_table.h"
 #include "web/lang.h"
 #include "web/turns.h"
 
@@ -236,6 +238,7 @@ bool note_article(int gid, const idx_item& item, const addressee& to) {
 }
 
 void serve(notice& n, const addressee& to) {
+    if (const Uinf* user = uinfo_find(to.hid, to.uid); user && !user_can_use_discussions(user)) return;
     if (n.item ? !note_article(n.gid, *n.item, to) : !member_can_read(n.gid, to.hid, to.uid)) return;
     if (to.by == road::mail) return member_email_one(to, n.mail);
     n.message.to_hid = to.hid;

@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr int silence_limit_s = 30;
+
 using account_key = std::pair<int, int>;  // user id and slot
 
 struct watched_account {
@@ -47,6 +49,12 @@ void check_email_one_complete(const mailbox_check& check) {
     schedule(key, {time_now() + std::max(check.account.interval_s, 1), check.record_only});
 }
 
+// One user's silent servers must not take all connections.
+bool has_his_share(int uid) {
+    const auto his = std::distance(running.lower_bound({uid, 0}), running.lower_bound({uid + 1, 0}));
+    return his >= std::max(ini_get_int(setting::check_email_max_chans) / check_email_slots, 1);
+}
+
 // False when there is no connection for it.
 bool check_email_do_one(account_key key) {
     if (std::ssize(running) >= ini_get_int(setting::check_email_max_chans)) return false;
@@ -63,11 +71,13 @@ bool check_email_do_one(account_key key) {
     return true;
 }
 
-// The connections are few and shared, so a server that never stops talking must not keep one.
+// The connections are few and shared, so a server that is silent, or never stops talking, must not keep one.
 void end_overlong_checks() {
     for (const auto& [key, id] : std::map(running)) {
         chan* c = chan_find(id);
-        if (c && c->is_open() && time_now() - watched[key].due > ini_get_time(setting::socket_expire))
+        if (c && c->is_open() &&
+            (time_now() - c->last_read > silence_limit_s ||
+             time_now() - watched[key].due > ini_get_time(setting::socket_expire)))
             chan_do_close(*c);
     }
 }
@@ -93,8 +103,10 @@ void check_email_clear_user(int uid) {
 
 void check_email_do() {
     end_overlong_checks();
-    while (!queue.empty() && queue.begin()->first <= time_now()) {
-        auto first = queue.extract(queue.begin());
+    for (auto next = queue.begin(); next != queue.end() && next->first <= time_now();) {
+        const auto due = next++;
+        if (has_his_share(due->second.first)) continue;
+        auto first = queue.extract(due);
         if (check_email_do_one(first.value().second)) continue;
         dmsg("too many channels currently used checking email now\n");
         queue.insert(std::move(first));

@@ -29,7 +29,8 @@ const Uinf* local_sender(const queued_mail& mail) {
     const std::string address = lib_extract_email(mail.sender), prefix = ini_smtp_user_base();
     auto [name, domain, has_domain] = str_cut(address, '@');
     if (name.starts_with(prefix)) name.remove_prefix(prefix.size());
-    const Uinf* user = uinfo_find_name(host_id(), name);
+    const Uinf* user = user_of_numbered_address(name);
+    if (!user) user = uinfo_find_name(host_id(), name);
     if (user && !is_somebody_else(*user, address, domain)) return user;
     return uinfo_find_name(host_id(), std::string(name) + "-" + std::string(domain));
 }

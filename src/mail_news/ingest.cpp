@@ -5,6 +5,7 @@
 #include "base/emsg.h"
 #include "base/lib_date.h"
 #include "base/lib_file.h"
+#include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
@@ -82,15 +83,10 @@ void drop_unchecked_orders(mail_text& text, const article_sender& sender) {
 // News servers refuse an article with any other. It must be ours before it is stored, or the article would come back as
 // another one.
 bool is_news_id(std::string_view id) {
-    constexpr std::string_view signs = "!#$%&'*+-/=?^_`{|}~.";
     constexpr size_t max_id_bytes = 250;
     if (!id.starts_with('<') || !id.ends_with('>') || id.size() > max_id_bytes) return false;
     const text_halves halves = str_cut(id.substr(1, id.size() - 2), '@');
-    const auto is_name = [&](std::string_view name) {
-        return !name.empty() && !name.starts_with('.') && !name.ends_with('.') && !str_contains(name, "..") &&
-               std::ranges::all_of(name, [&](char c) { return ascii_isalnum(c) || signs.find(c) != signs.npos; });
-    };
-    return halves.found && is_name(halves.before) && is_name(halves.after);
+    return halves.found && lib_is_local_part(halves.before) && lib_is_local_part(halves.after);
 }
 
 // Our mails to the members have "[Title] " in their subject, and so have the answers.

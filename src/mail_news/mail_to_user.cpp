@@ -95,31 +95,36 @@ post_result smtp_post_to_user(const received_mail& mail, int uid, std::string_vi
     return {.ok = false, .try_later = result.disk_full, .error = result.text};
 }
 
-post_result smtp_post_to_user_group(const received_mail& mail, int ugid, int passes) {
-    if (!kalto_accepts_email_instant_messages()) return not_accepted(ugid);
+delivery_steps smtp_post_to_user_group(const received_mail& mail, int ugid, int passes) {
+    if (!kalto_accepts_email_instant_messages()) return [ugid] { return not_accepted(ugid); };
     recipient_list members;
     ugroup_add_recipients(ugid, members);
     umessage_parameters message = message_of(mail, ugroup_display(ugid), passes);
-    if (post_result checked = check_file_sizes(message); !checked) return checked;
+    if (post_result checked = check_file_sizes(message); !checked) return [checked] { return checked; };
     message.real_to_uid = std::to_string(ugid);
     message.real_to_group = "1";
 
-    int delivered = 0;
-    bool disk_full = false;
-    for (const umsg_recipient& member : members) {
-        if (member.hid != host_id() || member.uid <= 0) continue;
-        message.to_uid = member.uid;
-        const umessage_result result = umessage_addf5(message);
-        delivered += bool(result);
-        disk_full |= result.disk_full;
-    }
-    if (delivered == 0)
-        return {
-            .ok = false, .try_later = disk_full, .error = lang_get("Message could not be delivered to any recipients")};
-    if (delivered == std::ssize(members)) return {};
-    return post_refused(lang_stringf("Message was only delivered to %d out of %d possible members. Non local members "
-                                     "and email members can't be delivered to via email",
-                                     delivered, static_cast<int>(members.size())));
+    return [message = std::move(message), members = std::move(members), next = size_t{0}, delivered = 0,
+            disk_full = false]() mutable -> std::optional<post_result> {
+        while (next < members.size()) {
+            const umsg_recipient& member = members[next++];
+            if (member.hid != host_id() || member.uid <= 0) continue;
+            message.to_uid = member.uid;
+            const umessage_result result = umessage_addf5(message);
+            delivered += bool(result);
+            disk_full |= result.disk_full;
+            return std::nullopt;
+        }
+        if (delivered == 0)
+            return post_result{.ok = false,
+                               .try_later = disk_full,
+                               .error = lang_get("Message could not be delivered to any recipients")};
+        if (delivered == std::ssize(members)) return post_result();
+        return post_refused(
+            lang_stringf("Message was only delivered to %d out of %d possible members. Non local members "
+                         "and email members can't be delivered to via email",
+                         delivered, static_cast<int>(members.size())));
+    };
 }
 
 bool smtp_message_use_subject(std::string_view subject) {

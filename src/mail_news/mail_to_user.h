@@ -1,6 +1,8 @@
 // mail_to_user.h: a received mail as an instant message, for one user or the members of a user group.
 #pragma once
 
+#include <functional>
+#include <optional>
 #include <string_view>
 
 #include "mail_news/post_result.h"
@@ -11,6 +13,8 @@ constexpr int never_mail_again = 99;
 
 // With `force` he gets it even if he does not accept mail.
 post_result smtp_post_to_user(const received_mail& mail, int uid, std::string_view to_display, int passes, bool force);
-post_result smtp_post_to_user_group(const received_mail& mail, int ugid, int passes);  // ok when every member has it
+// Each call brings it to one more member, until there is a result: ok when every member has it.
+using delivery_steps = std::function<std::optional<post_result>()>;
+delivery_steps smtp_post_to_user_group(const received_mail& mail, int ugid, int passes);
 
 bool smtp_message_use_subject(std::string_view subject);  // not when it only says that this is a reply to us

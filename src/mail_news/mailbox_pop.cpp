@@ -158,6 +158,7 @@ void end_of_listing(chan& c, pop_session& session) {
 
 void on_listing_line(chan& c, pop_session& session, std::string_view line) {
     if (line.starts_with('.')) return end_of_listing(c, session);
+    if (line.starts_with('+')) return;  // a greeting of two lines has put off all answers by one
     const text_halves halves = str_cut(line, ' ');
     if (!halves.found || str_to_int(halves.before) != ++session.listing_lines) return;
     session.last_number = session.listing_lines;
@@ -188,6 +189,8 @@ bool check_email_read_line(chan& c, const std::string& line) {
     pop_session& session = std::any_cast<pop_session&>(c.protocol_state);
     if (!session.expects_status || line.starts_with('+')) {
         session.handler(c, session, line);
+        // What has come before the question is no answer to it.
+        if (session.expects_status) chan_lines(c, [](chan&, const std::string&) { return true; });
         return true;
     }
     const check_email_account& account = session.check.account;

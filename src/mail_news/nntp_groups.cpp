@@ -10,6 +10,7 @@
 #include "discussions/member_rights.h"
 #include "discussions/nntp_article.h"
 #include "mail_news/nntp_session.h"
+#include "users/user_rights.h"
 #include "web/lang.h"
 
 namespace {
@@ -77,7 +78,8 @@ int nntp_parse_num(std::string_view text, size_t at, int low, int high) {
 }  // namespace
 
 bool nntp_may_select(const nntp_session& session, const gdat& group) {
-    return is_offered(group) && !needs_login(session, group) && member_can_read(group.gid, session.hid, session.uid);
+    return is_offered(group) && !needs_login(session, group) && user_can_use_discussions(nntp_user(session)) &&
+           member_can_read(group.gid, session.hid, session.uid);
 }
 
 void nntp_list(chan& c, const nntp_arguments& words) {

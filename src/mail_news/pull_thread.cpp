@@ -1,6 +1,7 @@
 #include "mail_news/pull_thread.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/emsg.h"
 #include "base/lib_misc.h"
@@ -15,7 +16,8 @@
 namespace {
 
 constexpr int items_done_again = 100;
-constexpr int most_generations = 1000;  // more are a circle
+constexpr size_t most_references = 50;  // the nearest; an article may name thousands
+constexpr size_t most_relatives = 300;  // looked at for one article
 constexpr int no_item = -1;
 
 // A neighbour that is gone needs no link.
@@ -66,33 +68,39 @@ bool set_thread(int gid, idx_item item, int root, int parent) {
 }
 
 std::vector<std::string> references_of(int gid, int n) {
-    return token_split(mail_header(mail_parse(item_get(gid, n).value_or("")), "References"), " \t,");
+    std::vector<std::string> ids =
+        token_split(mail_header(mail_parse(item_get(gid, n).value_or("")), "References"), " \t,");
+    if (ids.size() > most_references) ids.erase(ids.begin(), ids.end() - most_references);
+    return ids;
 }
 
 enum class kinship { none, answers, disk_refused };
+using relatives = std::map<int, kinship>;  // by number: what has been found out
 
 // Whether `named` answers n, itself or through others. An article that came after its own answers has been taken for
-// one of them, because it has their subject: on the way up it gets its own thread.
-kinship kinship_of(int gid, int named, int n) {
-    for (int step = 0; step < most_generations; step++) {
-        const std::optional<idx_item> item = idx_read_item(gid, named);
-        if (!item || item->reply_to <= 0) return kinship::none;
-        if (item->number > n && item->reply_to < item->number && references_of(gid, named).empty())
-            return set_thread(gid, *item, no_item, no_item) ? kinship::none : kinship::disk_refused;
-        if (item->reply_to == n) return kinship::answers;
-        named = item->reply_to;
-    }
-    return kinship::answers;
+// one of them, because it has their subject: on the way up it gets its own thread. Who is met again on that way is in a
+// circle, and counts as an answer, as does whoever is one too many.
+kinship kinship_of(int gid, int named, int n, relatives& known) {
+    const auto [relative, is_new] = known.emplace(named, kinship::answers);
+    kinship& found = relative->second;
+    if (!is_new || known.size() > most_relatives) return found;
+    const std::optional<idx_item> item = idx_read_item(gid, named);
+    if (!item || item->reply_to <= 0) return found = kinship::none;
+    if (item->number > n && item->reply_to < item->number && references_of(gid, named).empty())
+        return found = set_thread(gid, *item, no_item, no_item) ? kinship::none : kinship::disk_refused;
+    if (item->reply_to == n) return found;
+    return found = kinship_of(gid, item->reply_to, n, known);
 }
 
 // False when the disk refuses.
 bool thread_item(int gid, int n) {
     const std::vector<std::string> references = references_of(gid, n);
+    relatives known;
     int root = no_item, parent = no_item;
     for (const std::string& id : references) {
         const int named = item_find_mid(gid, id);
         if (named == n || !idx_read_item(gid, named)) continue;
-        const kinship found = named > n ? kinship_of(gid, named, n) : kinship::none;
+        const kinship found = named > n ? kinship_of(gid, named, n, known) : kinship::none;
         if (found == kinship::disk_refused) return false;
         if (found == kinship::answers) continue;  // two that name each other
         parent = named;

@@ -1,6 +1,7 @@
 #include "mail_news/smtp_route.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "base/emsg.h"
 #include "base/lib_misc.h"
@@ -20,12 +21,14 @@
 #include "outbox/email.h"
 #include "outbox/smtp_words.h"
 #include "user_groups/ugroup.h"
+#include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/lang.h"
+#include "web/turns.h"
 
 namespace {
 
-constexpr std::string_view user_group_prefix = "usergroup_", user_prefix = "user_";
+constexpr std::string_view user_group_prefix = "usergroup_";
 constexpr size_t log_piece_bytes = 16384;
 
 // ---- Addresses
@@ -42,9 +45,8 @@ smtp_recipient find_user_group(int ugid) {
     return {recipient_kind::user_group, ugid};
 }
 
-// Only for those whose name cannot be the local part of an address.
-smtp_recipient find_user_by_number(int uid) {
-    if (str_contains(uinfo_user(uinfo_find(host_id(), uid)), "@")) return {recipient_kind::user, uid};
+smtp_recipient find_user_by_number(std::string_view name) {
+    if (const Uinf* user = user_of_numbered_address(name)) return {recipient_kind::user, user->uid};
     return nobody(lang_stringf("Invalid email address - send to %susername@%s", ini_smtp_user_base().c_str(),
                                kalto_domain().c_str()));
 }
@@ -66,8 +68,7 @@ smtp_recipient find_by_name(const std::string& name, std::string_view domain) {
 smtp_recipient find_local_part(const std::string& name, std::string_view domain) {
     if (lib_stri_begins_with(name, user_group_prefix))
         return find_user_group(str_to_int(name.substr(user_group_prefix.size())));
-    if (lib_stri_begins_with(name, user_prefix))
-        return find_user_by_number(str_to_int(name.substr(user_prefix.size())));
+    if (lib_stri_begins_with(name, user_number_prefix)) return find_user_by_number(name);
     const text_halves ids = str_cut(name, '_');
     if (!lib_is_number(ids.before) || !lib_is_number(ids.after)) return find_by_name(name, domain);
     if (str_to_int(ids.before) != host_id()) return nobody(lang_get("Wrong host id"));
@@ -157,6 +158,12 @@ post_result unsubscribe(int gid, std::optional<member_struct> member, const std:
     return {};
 }
 
+// A member of ours may be without the right to use groups, or to post at all.
+bool may_post(int gid, const member_struct* member) {
+    const Uinf* user = member ? uinfo_find(member->hid, member->uid) : nullptr;
+    return user_can_use_discussions(user) && !user_prevent_posting(user) && member2_can_post(gid, member);
+}
+
 post_result check_may_post(int gid, const member_struct* member, const std::string& sender) {
     enum { no_mail = 0, as_the_group_says = 1, open_groups_only = 2 };
     const int allowed = ini_get_int(setting::allow_discussion_email_posts);
@@ -164,7 +171,7 @@ post_result check_may_post(int gid, const member_struct* member, const std::stri
     if (allowed == open_groups_only && !member2_can_post(gid, nullptr))
         return ignored(lang_get("Emailing into that private discussion is prohibited. Admin can use the "
                                 "allow_discussion_email_posts setting to allow posting to it."));
-    if ((allowed == as_the_group_says || allowed == open_groups_only) && !member2_can_post(gid, member))
+    if ((allowed == as_the_group_says || allowed == open_groups_only) && !may_post(gid, member))
         return ignored(
             lang_stringf("Emailing into that discussion is prohibited from your email address (%s)", sender.c_str()));
     return {};
@@ -181,24 +188,46 @@ post_result post_to_discussion(const incoming_mail& mail, int gid) {
 
 // ---- All recipients
 
-post_result post_to(const incoming_mail& mail, const smtp_recipient& to) {
-    if (to.kind == recipient_kind::discussion) return post_to_discussion(mail, to.id);
+struct recipient_outcome {
+    std::string local_part;
+    post_result result;
+    delivery_steps left;  // of a user group that does not have it yet
+};
+using outcome_list = std::vector<recipient_outcome>;
+
+recipient_outcome post_to(const incoming_mail& mail, const smtp_recipient& to) {
+    const int passes = passes_so_far(mail.flags);
+    if (to.kind == recipient_kind::discussion) return {to.local_part, post_to_discussion(mail, to.id)};
     if (to.kind == recipient_kind::user)
-        return smtp_post_to_user(mail.content, to.id, to.local_part, passes_so_far(mail.flags), false);
-    if (post_result checked = check_for_many(mail.flags); !checked) return checked;
-    return smtp_post_to_user_group(mail.content, to.id, passes_so_far(mail.flags));
+        return {to.local_part, smtp_post_to_user(mail.content, to.id, to.local_part, passes, false)};
+    if (post_result checked = check_for_many(mail.flags); !checked) return {to.local_part, checked};
+    return {to.local_part, {}, smtp_post_to_user_group(mail.content, to.id, passes)};
+}
+
+// False when all have had their turn.
+bool post_on(outcome_list& outcomes, const turn& time) {
+    for (recipient_outcome& each : outcomes) {
+        while (each.left) {
+            if (const std::optional<post_result> result = each.left()) {
+                each.result = *result;
+                each.left = nullptr;
+            }
+            if (time.is_over()) return true;
+        }
+    }
+    return false;
 }
 
 // Once somebody has it, another try would bring it to him twice: then the sender is told which one it has not reached.
-post_result post_to_all(const incoming_mail& mail, const std::vector<smtp_recipient>& recipients) {
+post_result result_of_all(const outcome_list& outcomes) {
+    if (outcomes.size() == 1) return outcomes[0].result;
     std::string first_failure;
     bool any_has_it = false, disk_refused = false;
-    for (const smtp_recipient& each : recipients) {
-        const post_result result = post_to(mail, each);
+    for (const auto& [local_part, result, left] : outcomes) {
         any_has_it |= result.ok;
         disk_refused |= result.try_later;
         if (!result && first_failure.empty())
-            first_failure = each.local_part + ": " + std::string(str_until(result.error, "\r\n"));
+            first_failure = local_part + ": " + std::string(str_until(result.error, "\r\n"));
     }
     if (first_failure.empty()) return {};
     return {.ok = false,
@@ -219,18 +248,23 @@ smtp_recipient smtp_find_recipient(std::string_view address) {
     return found;
 }
 
-post_result smtp_post(chan& from, const smtp_envelope& envelope, std::string_view text) {
+void smtp_post(chan& from, const smtp_envelope& envelope, std::string_view text,
+               std::function<void(const post_result&)> done) {
     log_text(text);
     incoming_mail mail{from, envelope.sender, mail_decode(text)};
-    if (item_check_mod_line(first_line(mail.content.text.body), envelope.sender)) return {};
+    if (item_check_mod_line(first_line(mail.content.text.body), envelope.sender)) return done({});
 
     for (const std::string& header : mail.content.text.headers)
         smtp_post_header_check(mail.flags, header_name(header), header_value(header));
     mail.flags.empty_return_address |= envelope.sender.empty() || envelope.sender == "<>";
     if (mail.flags.loop_count >= smtp_max_parlevo_count())
-        return ignored(
-            lang_stringf("Email ignored - forwarded too many times through %s", kalto_program_name().c_str()));
-    if (envelope.recipients.empty()) return post_refused(lang_get("Posting failed - no recipient"));
-    return envelope.recipients.size() == 1 ? post_to(mail, envelope.recipients[0])
-                                           : post_to_all(mail, envelope.recipients);
+        return done(
+            ignored(lang_stringf("Email ignored - forwarded too many times through %s", kalto_program_name().c_str())));
+    if (envelope.recipients.empty()) return done(post_refused(lang_get("Posting failed - no recipient")));
+
+    const auto outcomes = std::make_shared<outcome_list>();
+    for (const smtp_recipient& each : envelope.recipients) outcomes->push_back(post_to(mail, each));
+    cmd_change_in_turns(
+        from, [outcomes](const turn& time) { return post_on(*outcomes, time); },
+        [outcomes, done = std::move(done)] { done(result_of_all(*outcomes)); });
 }

@@ -2,6 +2,7 @@
 // or the members of a user group; for a discussion group an article, or the end of the sender's copies by mail.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,5 +26,7 @@ struct smtp_envelope {
     std::string sender;
     std::vector<smtp_recipient> recipients;
 };
-// It is ok only when every recipient has it. One who fails does not keep it from the others.
-post_result smtp_post(chan& from, const smtp_envelope& envelope, std::string_view text);
+// The result is ok only when every recipient has it. One who fails does not keep it from the others. A large user group
+// takes turns, during which the conversation waits; `done` is then called later, and only if that has not ended.
+void smtp_post(chan& from, const smtp_envelope& envelope, std::string_view text,
+               std::function<void(const post_result&)> done);

@@ -124,13 +124,7 @@ void run_command(chan& c, const std::string& line) {
 
 // ---- The conversation
 
-void end_data(chan& c, smtp_session& session) {
-    cmd_begin_request(request_kind::smtp);
-    for (const smtp_recipient& each : session.envelope.recipients)
-        gmsg({log_id::actions, log_id::email_in}, "Received Email from [%s] to [%s]\n", session.envelope.sender.c_str(),
-             each.local_part.c_str());
-    const post_result result = session.data->too_large ? post_refused(session.data->why_too_large())
-                                                       : smtp_post(c, session.envelope, session.data->text);
+void answer_data(chan& c, const post_result& result) {
     if (result)
         line_reply(c, 250, "Message delivered ok");
     else if (result.try_later)
@@ -139,6 +133,17 @@ void end_data(chan& c, smtp_session& session) {
                               std::string(str_trim(str_until(result.error, "\r\n"))).c_str()));
     else
         line_reply(c, 582, result.error);
+}
+
+void end_data(chan& c, smtp_session& session) {
+    cmd_begin_request(request_kind::smtp);
+    for (const smtp_recipient& each : session.envelope.recipients)
+        gmsg({log_id::actions, log_id::email_in}, "Received Email from [%s] to [%s]\n", session.envelope.sender.c_str(),
+             each.local_part.c_str());
+    if (session.data->too_large)
+        answer_data(c, post_refused(session.data->why_too_large()));
+    else
+        smtp_post(c, session.envelope, session.data->text, [&c](const post_result& result) { answer_data(c, result); });
     session = {.greeted = true};
     cmd_end_request("SMTP POST");
 }

@@ -29,8 +29,9 @@ struct pop_check {
     wait_ticket asker;
 };
 
-// What the server's next line answers.
-enum class step { greeting, user, pass, quit };
+// What the server's next line answers. `confirm` is QUIT after an accepted password: had a line too many come before,
+// as with a greeting of two, the answer to USER would have looked like that to PASS, whose own one comes now.
+enum class step { greeting, user, pass, confirm, quit };
 
 struct conversation {
     int chan_id;
@@ -63,15 +64,21 @@ void tell(const pop_check& check, bool ok, std::string_view text) {
     wait_ticket_results(check.asker, 0, ok, true, text);
 }
 
-void send_quit(chan& c) {
-    e_printf(c, "QUIT\r\n");
-    pop->at = step::quit;
+void send_quit(chan& c, step next = step::quit) {
+    if (pop->at != step::confirm) e_printf(c, "QUIT\r\n");
+    pop->at = next;
 }
 
-void finish(chan& c, bool ok, const std::string& line) {
+void refuse(chan& c, const std::string& line) {
     const pop_check check = std::exchange(pop->check, {});
     send_quit(c);
-    tell(check, ok, ok ? check.password : lang_get("authentication server said:") + (" " + line));
+    tell(check, false, lang_get("authentication server said:") + (" " + line));
+}
+
+void let_in() {
+    const pop_check check = std::exchange(pop->check, {});
+    hang_up();
+    tell(check, true, check.password);
 }
 
 void send_user(chan& c) {
@@ -109,7 +116,7 @@ void on_bad_line(chan& c, const std::string& line) {
         chan* asker = wait_ticket_holder(pop->check.asker);
         if (asker && is_wrong_password(line)) user_login_failed(*asker);
     }
-    finish(c, false, line);
+    refuse(c, line);
 }
 
 bool pop_read_line(chan& c, const std::string& line) {
@@ -122,9 +129,14 @@ bool pop_read_line(chan& c, const std::string& line) {
         send_user(c);
     else if (pop->at == step::user)
         send_password(c);
+    else if (pop->at == step::pass)
+        send_quit(c, step::confirm);
     else
-        finish(c, true, line);
-    return pop && pop->chan_id == c.id;
+        let_in();
+    if (!pop || pop->chan_id != c.id) return false;
+    // What has come before the question is no answer to it. Behind an accepted password it may be the true one.
+    if (pop->at != step::confirm) chan_lines(c, [](chan&, const std::string&) { return true; });
+    return true;
 }
 
 void pop_read(chan& c) {
@@ -139,6 +151,7 @@ bool check_is_under_way() {
 void pop_close(chan& c) {
     dmsg("pop_close\n");
     if (c.connect_failed) wmsg("Could not connect to pop server (%s)\n", c.remote_host.c_str());
+    if (pop->at == step::confirm) return let_in();  // it left QUIT without an answer
     const std::optional<pop_check> broken_off = check_is_under_way() ? std::optional(pop->check) : std::nullopt;
     hang_up();
     if (broken_off) tell(*broken_off, false, lang_get("No reply from remote server"));

@@ -82,6 +82,9 @@ std::string user_posts_from(maybe_user u, std::string_view display);
 int64_t user_get_quota(int uid);  // bytes; 0 is no limit
 bool user_accepts_email_messages(int uid);
 std::string user_accepts_email_address(int uid);  // where mail becomes a message to him; "" when there is no such place
+// Before its "@" is his name or, when that cannot stand there, "user_" with his number: this finds such a one.
+constexpr std::string_view user_number_prefix = "user_";
+const Uinf* user_of_numbered_address(std::string_view local_part);
 
 // ---- Daily limits, counted in memory
 

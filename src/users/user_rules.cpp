@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <map>
 
+#include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
@@ -160,7 +161,16 @@ bool user_accepts_email_messages(int uid) {
 std::string user_accepts_email_address(int uid) {
     const Uinf* user = uinfo_find(host_id(), uid);
     if (!user || !kalto_accepts_email_instant_messages()) return "";
-    return ini_smtp_user_base() + uinfo_user(user) + "@" + kalto_domain();
+    const std::string& name = uinfo_user(user);
+    return ini_smtp_user_base() +
+           (lib_is_local_part(name) ? name : std::string(user_number_prefix) + std::to_string(uid)) + "@" +
+           kalto_domain();
+}
+
+const Uinf* user_of_numbered_address(std::string_view local_part) {
+    if (!lib_stri_begins_with(local_part, user_number_prefix)) return nullptr;
+    const Uinf* user = uinfo_find(host_id(), str_to_int(local_part.substr(user_number_prefix.size())));
+    return user && !lib_is_local_part(uinfo_user(user)) ? user : nullptr;
 }
 
 // ---- Daily limits

@@ -67,6 +67,11 @@ void cmd_search_in_turns(chan& c, turn_work work, std::function<void()> done) {
 void cmd_change_in_turns(chan& c, turn_work work, std::function<void()> done) {
     if (!take_turn(work)) return done();
     put_off({std::move(work), wait_ticket_for(c.id)});
-    wait_park(c, 0, 0, "", [done](const wait_answer&) { done(); });
+    if (c.type == chan_type::http) {
+        wait_park(c, 0, 0, "", [done](const wait_answer&) { done(); });
+    } else {  // it has no request to be made current again
+        wait_park(c, 0, 0, "", nullptr);
+        c.wait_raw_handler = [done](chan&, bool, std::string_view) { done(); };
+    }
     c.wait_deadline = 0;  // none
 }

@@ -171,6 +171,27 @@ TEST(MailIn, NothingOfALongMailIsLostInSilence) {
     EXPECT_HAS(site.server.read("items/1/ifile.idx"), str_join(lines(28, "ß"), "") + ".bin");
 }
 
+TEST(MailIn, WhoseNameNoAddressCanHoldIsAnsweredByHisNumber) {
+    mail_site site;
+    write_groups(site.server.dir(), {news_group(1, "local.grüße Grüße")});
+    write_members(site.server.dir(), 1, {{.hid = 1, .uid = 0, .email = "m@x", .subscribed = true, .sendmail = true}});
+    ASSERT_TRUE(site.start() && site.ann.join());
+    line_talk talk = site.smtp();
+    for (const char* name : {"jörg", "ann(2)"}) {
+        test_user user(site.server, name);
+        ASSERT_TRUE(user.join()) << name;
+        user.send("u_send_message", {{"to", "far@y.test"}, {"message", name}});
+        const std::string address = "user_" + std::to_string(user.uid);
+        EXPECT_EQ(site.relay.wait_for(address).from, "<" + address + "@test.example>");
+        EXPECT_EQ(talk.mail("far@y.test", {address}, letter()), delivered);
+        EXPECT_EQ(site.last_message_of(user.uid).text, "Hello\r\n");
+    }
+    EXPECT_HAS(talk.mail("far@y.test", {"user_1"}, letter()), "Invalid email address - send to username@test.example");
+
+    EXPECT_EQ(talk.mail("far@y.test", {"1_1"}, letter()), delivered);
+    EXPECT_HAS(site.relay.wait_for("<m@x>").header("Reply-To"), "<1_1@test.example>");
+}
+
 TEST(MailIn, WhatProgramsSendReachesUsersOnlyAndGoesNoFurther) {
     mail_site site("users_can_send_email true\n");
     ASSERT_TRUE(site.start() && site.bob.join());
@@ -219,6 +240,15 @@ TEST(MailIn, AUserGroupIsToldWhenNotAllItsMembersHaveTheMail) {
     EXPECT_EQ(talk.mail("s@x", {"usergroup_1"}, letter("X-Autoresponder: 1\n")),
               "582 Email ignored - probably from auto responder");
     EXPECT_EQ(site.messages_of(1).size(), 2u);
+
+    // That takes more than one turn; the next command waits for it.
+    expect_answers(talk, {{"MAIL FROM:<s@x>", "250 Command mail OK"},
+                          {"RCPT TO:<usergroup_1@x>", "250 Command rcpt OK"},
+                          {"DATA", "354 Command DATA Start mail input; end with <CRLF>.<CRLF>"},
+                          {letter(with_files_header, with_files("Hello", {std::string(4'000'000, 'x')})) + "\n.\nNOOP",
+                           delivered}});
+    EXPECT_EQ(talk.hear(), "250 Command NOOP ok");
+    EXPECT_EQ(site.last_message_of(1).attachments.size(), 1u);
 }
 
 TEST(MailIn, AMailToAGroupGoesOutToItsMembersWhoCanAnswerAndLeave) {

@@ -131,8 +131,8 @@ TEST_F(MailOut, NoOtherFailureLosesAMailAndNoSecretIsLogged) {
 TEST_F(MailOut, ALocalSenderHearsOfEveryFinalRefusal) {
     server.set("smtp_user_base im_\n");
     ASSERT_TRUE(server.start());
-    test_user ann(server, "ann"), bob(server, "bob");
-    ASSERT_TRUE(ann.join() && bob.join());
+    test_user ann(server, "ann"), bob(server, "bob"), joerg(server, "jörg");
+    ASSERT_TRUE(ann.join() && bob.join() && joerg.join());
     bob.send("r_setuser", {{"uid", std::to_string(bob.uid)}, {"email", "bob@home.test"}});
 
     std::string long_body;
@@ -146,7 +146,8 @@ TEST_F(MailOut, ALocalSenderHearsOfEveryFinalRefusal) {
           record("ann@test.example", "three@y.test", "X-Parlevo-Secret: true\n", "pondfox") +
           record("ann@test.example", "slow@y.test", refused_for(121h)) +
           record("ann@test.example", "gone.quiet@y.test", "X-Parlevo-Give-Bounces: false\n") +
-          record("bob@elsewhere.test", "gone.namesake@y.test") + record("bob@home.test", "gone.his@y.test"));
+          record("bob@elsewhere.test", "gone.namesake@y.test") + record("bob@home.test", "gone.his@y.test") +
+          record("im_user_" + std::to_string(joerg.uid) + "@test.example", "gone.far@y.test"));
     ASSERT_TRUE(drained());
 
     const std::string told = messages_of(ann);
@@ -159,6 +160,7 @@ TEST_F(MailOut, ALocalSenderHearsOfEveryFinalRefusal) {
     for (const char* part : {"Keywords", "line 999", "pondfox", "quiet"}) EXPECT_FALSE(contains(told, part)) << part;
     EXPECT_TRUE(contains(messages_of(bob), "gone.his@y.test"));
     EXPECT_FALSE(contains(messages_of(bob), "namesake"));
+    EXPECT_TRUE(contains(messages_of(joerg), "gone.far@y.test"));
 }
 
 TEST_F(MailOut, WhileTheRelayTakesNothingMailsEndInTimeAndOneLineSaysSo) {

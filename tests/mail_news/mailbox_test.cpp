@@ -102,12 +102,14 @@ protected:
         site.bob.send("cmd_save_prefs", fields);
     }
 
-    // The next check, up to the reply to its listing.
+    // The next check, up to the reply to its listing. Two lines are too many: the greeting's second, and
+    // a late answer before the listing.
     line_talk check(const std::string& ids, const std::string& next) {
         line_talk talk{pop.accept()};
-        std::string listing = "+OK\n";
+        std::string listing = "+OK\n+OK logged in\n";
         for (size_t i = 0; i < ids.size(); i++) listing += std::to_string(i + 1) + " " + ids[i] + "\n";
-        expect_answers(talk, {{"+OK", "USER bob"}, {"+OK", "PASS pondfox7"}, {"+OK", "UIDL"}, {listing + ".", next}});
+        expect_answers(
+            talk, {{"+OK\n+OK welcome", "USER bob"}, {"+OK", "PASS pondfox7"}, {"+OK", "UIDL"}, {listing + ".", next}});
         return talk;
     }
 
@@ -198,6 +200,19 @@ TEST_F(Mailbox, AnAccountKeepsItsPasswordWhenTheOneBeforeItGoes) {
     fields.emplace_back("is_check_email", "1");
     at_desk.send("cmd_set_prefs", fields);
     check("", "QUIT");
+}
+
+TEST_F(Mailbox, OneUsersSilentServersHoldUpOnlyHisOwnChecks) {
+    site.server.set("check_email_max_chans 2");
+    ASSERT_TRUE(site.server.reload() && site.ann.join());
+    save(account(1, "bob", "pondfox7"), account(2, "bob2", "pondfox7"));
+    const connection silent = pop.accept();
+    EXPECT_FALSE(pop.accept(2500ms));
+    form_fields of_ann = account(1, "ann", "pondfox7", {{"interval", "3600"}});
+    of_ann.emplace_back("is_check_email", "1");
+    site.ann.send("cmd_save_prefs", of_ann);
+    EXPECT_EQ(line_talk{pop.accept()}.say("+OK"), "USER ann");
+    EXPECT_EQ(line_talk{pop.accept(90s)}.say("+OK"), "USER bob2");  // the silent one has had its half minute
 }
 
 TEST_F(Mailbox, TheDefaultAccountIsGivenOnceAndAServerThatNeverEndsLosesItsTurn) {

@@ -127,6 +127,30 @@ TEST(News, AReaderSeesOnlyTheGroupsThatAreOpenToHim) {
     EXPECT_EQ(admin.fetch("XOVER 1") + admin.fetch("XHDR subject 1") + admin.fetch("LISTGROUP"), "");
 }
 
+TEST(News, WhoMayNotUseGroupsHasThemNeitherByNewsreaderNorByMail) {
+    mail_site site;
+    site.server.write("permission_groups.dat", "100\nv:4|h:0|u:1|4:No groups|f:524288|g:64|s:1|\n");
+    const auto member = [](int uid, const std::string& email) {
+        return member_struct{
+            .hid = 1, .uid = uid, .email = email, .can_post = true, .subscribed = true, .sendmail = true};
+    };
+    write_members(site.server.dir(), 1, {member(2, "bob@home.example"), member(0, "sue@far.example")});
+    ASSERT_TRUE(site.start() && site.ann.create() && site.bob.create());
+    line_talk admin = site.reader(&site.ann), user = site.reader(&site.bob);
+    ASSERT_EQ(admin.post(article("First")), posted);
+    EXPECT_TRUE(site.relay.wait_for("<sue@far.example>"));
+    EXPECT_EQ(site.relay.mails().size(), 1u);
+
+    EXPECT_EQ(user.fetch("LIST"), "");
+    expect_answers(user, {{"GROUP local.test", "411 you are not allowed to read that group"},
+                          {"ARTICLE <1_1_1@test.example>", "430 That article has been deleted"}});
+    EXPECT_EQ(user.post(article("Second")),
+              "441 Posting failed, you aren't allowed to post to that group (local.test)");
+    line_talk postman = site.smtp();
+    EXPECT_HAS(postman.mail("bob@home.example", {"local.test"}, article("Third")), "prohibited from your email");
+    EXPECT_HAS(postman.mail("sue@far.example", {"local.test"}, article("Fourth")), "250");
+}
+
 TEST(News, APasswordOpensOnlyTheAccountThatItWasCheckedFor) {
     mail_site site("nntp_must_auth true\n");
     write_groups(site.server.dir(), {news_group(1, "secret Secret", {group_flag::isprivate})});

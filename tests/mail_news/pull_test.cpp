@@ -207,11 +207,13 @@ TEST_F(Pull, RepliesThatCameBeforeTheirArticleJoinItsThread) {
     const auto reply = [&](const std::string& id, const std::string& references) {
         return about("Re: root", id, references);
     };
+    std::string many;
+    for (int n = 0; n < 200; n++) many += "<gone" + std::to_string(n) + "@x>\n ";
     expect_answers(talk, {{"211 11 1 11 local.test", "ARTICLE 1"},
                           {reply("grandchild", "<root@x>\n <child@x>"), "ARTICLE 2"},
                           {reply("child", "<root@x>"), "ARTICLE 3"},
                           {text("root"), "ARTICLE 4"},
-                          {reply("late", "<grandchild@x>"), "ARTICLE 5"},
+                          {reply("late", many + "<grandchild@x>"), "ARTICLE 5"},
                           {reply("orphan", "<unknown@x> <orphan@x>"), "ARTICLE 6"},
                           {reply("hen", "<egg@x>"), "ARTICLE 7"},
                           {reply("egg", "<hen@x>"), "ARTICLE 8"},

@@ -352,6 +352,21 @@ TEST_F(Pop3, ItIsAskedOnceForEachNewPassword) {
     expect_clean_logs();
 }
 
+TEST_F(Pop3, AGreetingOfTwoLinesLetsNobodyInWithAWrongPassword) {
+    ASSERT_TRUE(server.start());
+    const std::pair<std::vector<std::string>, std::string> cases[] = {
+        {{"+OK hi\r\n+OK and\r\n+OK welcome", "+OK", "-ERR wrong"}, "server said: -ERR wrong"},
+        {{"+OK hi", "+OK welcome", "+OK", "-ERR wrong"}, "server said: -ERR wrong"},  // the second came late
+        {{"+OK hi", "+OK welcome", "+OK\r\n-ERR wrong"}, "server said: -ERR wrong"},
+        {{"+OK hi\r\n+OK welcome", "+OK", "+OK"}, "in"},  // it hangs up without an answer to QUIT
+    };
+    for (const auto& [replies, expected] : cases) {
+        connection ann = begin_login("ann", "pondfox");
+        EXPECT_EQ(serve(replies), "USER ann@x.example\r\nPASS pondfox\r\nQUIT\r\n");
+        EXPECT_TRUE(contains(outcome(ann), expected)) << replies[0] << replies.size();
+    }
+}
+
 TEST_F(Pop3, AnInvitationTakesNoNameThatItMayHave) {
     const test_relay relay;
     server.set(invitation_settings(relay));
