@@ -30,7 +30,6 @@
 
 namespace {
 
-constexpr size_t max_contacts = 1000;  // in each list
 constexpr size_t max_name_bytes = 99, max_address_bytes = 199;
 
 // ---- Whom a request means
@@ -123,8 +122,8 @@ void answer(chan& c, const user_result& outcome, command_handler usual_page = cm
 user_result add_friends(friends_batch batch) {
     const std::string only_one = batch.wanted.size() == 1 ? batch.wanted.front().display : "";
     const friend_list friends = user_friends_current(batch.uid);
-    std::erase_if(batch.wanted,
-                  [&](const friend_entry& each) { return user_list_find(friends, each.hid, each.uid, each.address); });
+    contact_set known(friends);
+    std::erase_if(batch.wanted, [&](const friend_entry& each) { return !known.add(each); });
     if (batch.wanted.empty())
         return {true, only_one.empty() ? lang_get("They are all on your list of friends already")
                                        : lang_stringf("%s is on your list of friends already", only_one.c_str())};

@@ -69,6 +69,7 @@ struct user_table {
     std::pmr::map<page_id, page> pages{&region};
     // Under name_key. Deleted users may share a name with the living.
     std::pmr::unordered_multimap<size_t, Uinf*> by_name{&region};
+    std::pmr::unordered_multimap<size_t, Uinf*> by_display{&region};  // under the hash of the display name
     std::unordered_map<int, int> max_uid;  // for each host id
     int total = 0, total_local = 0;
     int first_local_uid = -1;
@@ -105,30 +106,41 @@ void count(const Uinf& user, int change) {
     if (uinfo_is_local(user)) table->total_local += change;
 }
 
-void link_name(Uinf& user) {
-    table->by_name.emplace(name_key(user.hid, uinfo_user(user)), &user);
+size_t display_key(const Uinf& user) {
+    return text_hash_nocase()(uinfo_display(user));
 }
 
-void unlink_name(const Uinf& user) {
-    const auto [first, last] = table->by_name.equal_range(name_key(user.hid, uinfo_user(user)));
+void link_names(Uinf& user) {
+    table->by_name.emplace(name_key(user.hid, uinfo_user(user)), &user);
+    if (!uinfo_display(user).empty()) table->by_display.emplace(display_key(user), &user);
+}
+
+void unlink(std::pmr::unordered_multimap<size_t, Uinf*>& index, size_t key, const Uinf& user) {
+    const auto [first, last] = index.equal_range(key);
     const auto found = std::find_if(first, last, [&](const auto& entry) { return entry.second == &user; });
-    if (found != last) table->by_name.erase(found);
+    if (found != last) index.erase(found);
+}
+
+void unlink_names(const Uinf& user) {
+    unlink(table->by_name, name_key(user.hid, uinfo_user(user)), user);
+    unlink(table->by_display, display_key(user), user);
 }
 
 void update(Uinf& stored, const Uinf& changed) {
-    const bool renamed = uinfo_user(stored) != uinfo_user(changed);
+    const bool renamed =
+        uinfo_user(stored) != uinfo_user(changed) || uinfo_display(stored) != uinfo_display(changed);
     count(stored, -1);
-    if (renamed) unlink_name(stored);
+    if (renamed) unlink_names(stored);
     uinfo_zdup_changed(stored, changed);
     stored.file_pos = changed.file_pos;
     stored.line_size = changed.line_size;
-    if (renamed) link_name(stored);
+    if (renamed) link_names(stored);
     note_pairs(stored);
     count(stored, 1);
 }
 
 void retire(Uinf& stored) {
-    unlink_name(stored);
+    unlink_names(stored);
     page_for(stored).users[stored.uid % page_size] = nullptr;
 }
 
@@ -195,6 +207,13 @@ Uinf* uinfo_find_name(int hid, std::string_view name, bool even_deleted) {
         if (even_deleted) deleted = user;
     }
     return deleted;
+}
+
+void user_for_each_displayed(std::string_view name, const std::function<bool(Uinf&)>& visit) {
+    for (auto [entry, last] = table->by_display.equal_range(text_hash_nocase()(name)); entry != last; ++entry) {
+        Uinf& user = *entry->second;
+        if (equal_nocase(uinfo_display(user), name) && !uinfo_deleted(user) && !visit(user)) return;
+    }
 }
 
 std::optional<Uinf> uinfo_find_dup(int hid, int uid, bool even_deleted) {
@@ -292,7 +311,7 @@ Uinf& uinfo_hash_add(Uinf user) {
     Uinf& added = table->records.emplace_back(std::move(user));
     added.pass_changed = false;
     page_for(added).users[added.uid % page_size] = &added;
-    link_name(added);
+    link_names(added);
     note_pairs(added);
     note_uid(added);
     count(added, 1);
@@ -312,7 +331,9 @@ void uinfo_hash_set(Uinf user) {
 }
 
 void uinfo_hash_reserve(int64_t users) {
-    table->by_name.reserve(std::min<int64_t>(std::max<int64_t>(users, user_hash_num()), max_users_reserved));
+    const int64_t room = std::min<int64_t>(std::max<int64_t>(users, user_hash_num()), max_users_reserved);
+    table->by_name.reserve(room);
+    table->by_display.reserve(room);
 }
 
 void uinfo_hash_free() {
