@@ -1,5 +1,7 @@
 // The commands that change the lists of friends and of ignored users.
 #include <algorithm>
+#include <set>
+#include <tuple>
 
 #include "account/account_form.h"
 #include "account/cmd_friends.h"
@@ -138,7 +140,9 @@ user_result add_named(int uid, const std::vector<contact_fields>& named) {
     if (named.empty()) return {false, lang_get("Tick the people whom you want to add")};
     if (named.size() > max_contacts) return list_full();
     friends_batch batch = user_add_friends_begin(uid);
+    std::set<std::tuple<int, int, std::string>> asked;
     for (const contact_fields& fields : named) {
+        if (!asked.emplace(fields.hid(), fields.uid(), str_lower(fields.name_or_address())).second) continue;
         const std::optional<friend_entry> found = find_within_reach(uid, fields);
         if (!found) return not_found(fields);
         user_add_friends_do_one(batch, found->hid, found->uid, found->display, found->address);

@@ -20,7 +20,6 @@
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/reply.h"
-#include "web/turns.h"
 
 namespace {
 
@@ -152,9 +151,8 @@ bool ugroup_queue_friends(const ugroup& group, const umember_list& before, const
         all->push_back(as_friend(*member));
         if (is_new(member)) newcomers->push_back(all->back());
         if (is_our_user(*member))
-            queue.push_back([uid = member->uid, others = is_new(member) ? all : newcomers] {
-                add_friends(uid, *others);
-            });
+            queue.push_back(
+                [uid = member->uid, others = is_new(member) ? all : newcomers] { add_friends(uid, *others); });
     }
     return true;
 }
@@ -271,14 +269,18 @@ bool ugroup_delete(int ugid) {
     return true;
 }
 
-void ugroup_del_all_ugroups_of_user(int uid) {
-    for (const friend_entry& listed : user_ugroups_read(uid)) {
-        if (listed.hid != host_id() || !ugroup_is_member(listed.uid, host_id(), uid, false)) continue;
-        umember_list list = *ugroup_members_get(listed.uid);
-        for (umember& member : list)
-            if (member.hid == host_id() && member.uid == uid) member.flags |= umember_flag::deleted;
-        if (!umembers_save(listed.uid, list)) emsg("The deleted user %d stays in user group %d\n", uid, listed.uid);
-    }
+// What he has left goes from his own list, so that a second call finds only what he has joined since.
+turn_work ugroup_leave_all(int uid) {
+    return turns_for_each(user_ugroups_read(uid), [uid](const friend_entry& listed) {
+        if (listed.hid == host_id() && ugroup_is_member(listed.uid, host_id(), uid, false)) {
+            umember_list list = *ugroup_members_get(listed.uid);
+            for (umember& member : list)
+                if (member.hid == host_id() && member.uid == uid) member.flags |= umember_flag::deleted;
+            if (!umembers_save(listed.uid, list))
+                return emsg("The deleted user %d stays in user group %d\n", uid, listed.uid);
+        }
+        std::ignore = user_ugroup_del(uid, listed.hid, listed.uid);
+    });
 }
 
 bool user_change_num_ugroups(int uid, int delta) {
