@@ -27,6 +27,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -72,11 +73,14 @@ void show_ugroups(const friend_list& groups) {
 }
 
 // The row of a group has its id for a number.
-void cmd_user_parse_ugroups_form_values(const Uinf& user) {
+turn_work cmd_user_parse_ugroups_form_values(const Uinf& user) {
+    std::vector<std::pair<int, bool>> choices;
     for (const friend_entry& group : switchable_ugroups(user.uid))
         if (!form_findi("c_i", group.uid).empty())
-            ugroup_set_receive_flag(group.uid, user.hid, user.uid, uinfo_display(user),
-                                    form_ticked("c_receive_" + std::to_string(group.uid)));
+            choices.emplace_back(group.uid, form_ticked("c_receive_" + std::to_string(group.uid)));
+    return turns_for_each(std::move(choices), [user](const auto& choice) {
+        ugroup_set_receive_flag(choice.first, user.hid, user.uid, uinfo_display(user), choice.second);
+    });
 }
 
 // ---- Saving
@@ -109,7 +113,6 @@ user_result save_form(Uinf& user, account_editor editor) {
     if (!uinfo_save(user, true)) return outcome_not_saved();
     gmsg({log_id::users, log_id::actions}, "%s changed the account %d (%s)\n", cmd_cur_user().c_str(), user.uid,
          uinfo_user(user).c_str());
-    cmd_user_parse_ugroups_form_values(user);
     tell_of_change(before, user);
     if (is_own(user)) take_own_language(user);
     return {true, lang_get("User details saved")};
@@ -119,11 +122,16 @@ void save_and_show(chan& c, const Uinf& stored, bool as_admin) {
     Uinf user = stored;
     const std::string language_before = uinfo_gets(user, user_text::language);
     const user_result saved = save_form(user, {.is_admin = as_admin});
-    if (outcome_needs_page(saved)) return cmd_user_setup(user, false, as_admin);
-    if (!saved.ok || !is_own(user)) return;
-    // His desktop client keeps these from the login: its phrases, and such as whether he must still fill in the form.
-    if (uinfo_gets(user, user_text::language) != language_before) cmd_maybe_language_data(c);
-    cmd_server_data(c);
+    const bool new_language = uinfo_gets(user, user_text::language) != language_before;
+    const turn_work rest = saved.ok ? cmd_user_parse_ugroups_form_values(user) : [](const turn&) { return false; };
+    cmd_change_in_turns(c, rest, [&c, user, saved, new_language, as_admin] {
+        if (outcome_needs_page(saved)) return cmd_user_setup(user, false, as_admin);
+        if (!saved.ok || !is_own(user)) return;
+        // His desktop client keeps these from the login: its phrases, and such as whether he must still fill in the
+        // form.
+        if (new_language) cmd_maybe_language_data(c);
+        cmd_server_data(c);
+    });
 }
 
 void r_setuser(chan& c) {
@@ -157,10 +165,12 @@ void cmd_delete_user(chan& c) {
     if (!form_def("uid")) return outcome_answer(outcome_no_such_user());
     const Uinf* user = named_account();
     if (!user) return;
-    const bool was_own = is_own(*user);
-    const user_result deleted = account_delete(*user);
-    if (!deleted.ok || !was_own) return outcome_answer(deleted);
-    if (outcome_needs_page(deleted)) cmd_login(c);
+    const turn_work leave = may_delete(*user).ok ? ugroup_leave_all(user->uid) : [](const turn&) { return false; };
+    cmd_change_in_turns(c, leave, [&c, user, was_own = is_own(*user)] {
+        const user_result deleted = account_delete(*user);
+        if (!deleted.ok || !was_own) return outcome_answer(deleted);
+        if (outcome_needs_page(deleted)) cmd_login(c);
+    });
 }
 
 const command_table commands{
@@ -193,6 +203,7 @@ bool admin_setuser() {
     if (!stored) return false;
     Uinf user = *stored;
     const user_result result = save_form(user, {.is_admin = true});
+    if (result.ok) turns_begin(cmd_user_parse_ugroups_form_values(user));
     if (!result.ok && outcome_needs_page(result)) cmd_user_setup(user, false, true);
     return result.ok;
 }

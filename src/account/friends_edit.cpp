@@ -1,5 +1,7 @@
 // The commands that change the lists of friends and of ignored users.
 #include <algorithm>
+#include <set>
+#include <tuple>
 
 #include "account/account_form.h"
 #include "account/cmd_friends.h"
@@ -30,7 +32,6 @@
 
 namespace {
 
-constexpr size_t max_contacts = 1000;  // in each list
 constexpr size_t max_name_bytes = 99, max_address_bytes = 199;
 
 // ---- Whom a request means
@@ -123,8 +124,8 @@ void answer(chan& c, const user_result& outcome, command_handler usual_page = cm
 user_result add_friends(friends_batch batch) {
     const std::string only_one = batch.wanted.size() == 1 ? batch.wanted.front().display : "";
     const friend_list friends = user_friends_current(batch.uid);
-    std::erase_if(batch.wanted,
-                  [&](const friend_entry& each) { return user_list_find(friends, each.hid, each.uid, each.address); });
+    contact_set known(friends);
+    std::erase_if(batch.wanted, [&](const friend_entry& each) { return !known.add(each); });
     if (batch.wanted.empty())
         return {true, only_one.empty() ? lang_get("They are all on your list of friends already")
                                        : lang_stringf("%s is on your list of friends already", only_one.c_str())};
@@ -139,7 +140,9 @@ user_result add_named(int uid, const std::vector<contact_fields>& named) {
     if (named.empty()) return {false, lang_get("Tick the people whom you want to add")};
     if (named.size() > max_contacts) return list_full();
     friends_batch batch = user_add_friends_begin(uid);
+    std::set<std::tuple<int, int, std::string>> asked;
     for (const contact_fields& fields : named) {
+        if (!asked.emplace(fields.hid(), fields.uid(), str_lower(fields.name_or_address())).second) continue;
         const std::optional<friend_entry> found = find_within_reach(uid, fields);
         if (!found) return not_found(fields);
         user_add_friends_do_one(batch, found->hid, found->uid, found->display, found->address);

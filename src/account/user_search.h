@@ -45,10 +45,10 @@ turn_work user_search_local(user_search search, std::function<void(const user_se
 // the request is parked, and its variables are gone when `done` is called.
 void user_search_run(chan& c, user_search search, const std::function<void(const user_search&)>& done);
 
-// For a name that somebody has typed, and that is nobody's user name. Nobody is found where the search takes longer
-// than the others can wait for.
+// For a name that somebody has typed, and that is nobody's user name.
 std::optional<found_user> user_displayed_as(std::string_view name);  // the only one whom the current user may find so
-std::string user_name_advice(std::string_view name);                 // whom it may mean, or how to search
+// Whom it may mean, or how to search. For the one answer: it is a search, which ends early when it takes too long.
+std::string user_name_advice(std::string_view name);
 
 std::string user_search_tobf(const user_search& search, bool newer_form);  // the older has no name and address
 // On the master, with for_server, only the question is taken. Nothing when the text is no search.

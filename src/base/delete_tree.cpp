@@ -13,6 +13,7 @@
 namespace {
 
 constexpr size_t longest_protected_path = 4;
+constexpr size_t names_at_once = 10;
 
 bool is_protected(const std::string& directory) {
     return directory.size() <= longest_protected_path || strstri(directory, "winnt");
@@ -39,6 +40,16 @@ bool delete_tree(const std::string& path) {
     if (rmdir(directory.c_str()) == 0 || errno == ENOENT) return true;
     emsg("Could not delete directory (%s): %s\n", directory.c_str(), strerror(errno));
     return false;
+}
+
+size_t delete_tree_some(const std::string& path, const std::function<bool()>& is_over) {
+    if (lib_is_symlink(path) || !lib_is_dir(path)) return mem_remove(path);
+    size_t gone = 0;
+    for (const std::string& entry : wild_find(path + "/*", names_at_once).names) {
+        gone += delete_tree_some(entry, is_over);
+        if (gone > 0 && is_over()) return gone;
+    }
+    return gone + (rmdir(path.c_str()) == 0);
 }
 
 void delete_dir(const std::string& directory) {

@@ -2,6 +2,7 @@
 #include "conversation/cmd_ugroup_list.h"
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 #include "account/outcome.h"
@@ -20,6 +21,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -46,21 +48,21 @@ void cmd_ugroup_list(chan&) {
 }
 
 // The group has gone, or has dropped him without a word, as a private one does.
-bool is_stale(const friend_entry& group) {
-    return group.hid == host_id() && !ugroup_is_member(group.uid, cur.user.hid, cur.user.uid, false);
+bool is_stale(const Uinf& me, const friend_entry& group) {
+    return group.hid == host_id() && !ugroup_is_member(group.uid, me.hid, me.uid, false);
 }
 
 // The group hears first, since it is its list that decides what he receives.
-bool choose(const friend_entry& group, uint32_t flags) {
-    return (is_stale(group) ||
-            ugroup_member_set(group.hid, group.uid, cur.user.display, cur.user.hid, cur.user.uid, flags)) &&
-           user_ugroup_set(cur.user.uid, group.hid, group.uid, flags, group.display);
+bool choose(const Uinf& me, const friend_entry& group, uint32_t flags) {
+    return (is_stale(me, group) || ugroup_member_set(group.hid, group.uid, uinfo_display(me), me.hid, me.uid, flags)) &&
+           user_ugroup_set(me.uid, group.hid, group.uid, flags, group.display);
 }
 
 void cmd_ugroup_list_save(chan& c) {
-    if (!own_account() || !ugroup_feature_check()) return;
-    const friend_list groups = user_ugroups_read(cur.user.uid);
-    bool saved = true;
+    const Uinf* me = own_account();
+    if (!me || !ugroup_feature_check()) return;
+    const friend_list groups = user_ugroups_read(me->uid);
+    std::vector<std::pair<friend_entry, uint32_t>> choices;
     for (const int n : form_row_numbers()) {
         const friend_entry* group =
             user_list_find(groups, str_to_int(form_findi("c_hid", n)), str_to_int(form_findi("c_ugid", n)));
@@ -69,15 +71,19 @@ void cmd_ugroup_list_save(chan& c) {
         if (!form_findi("c_delete", n).empty()) flags &= ~umember_flag::can_see;
         if (flags & umember_flag::can_change_receive)
             flags = with_flags(flags, umember_flag::receive, !form_findi("c_receive", n).empty());
-        if (flags != group->flags) saved &= choose(*group, flags);
+        if (flags != group->flags) choices.emplace_back(*group, flags);
     }
-    if (outcome_needs_page(saved ? user_result{true, lang_get("Saved")} : outcome_not_saved())) cmd_ugroup_list(c);
+    const auto saved = std::make_shared<bool>(true);
+    const auto save_one = [me, saved](const auto& choice) { *saved &= choose(*me, choice.first, choice.second); };
+    cmd_change_in_turns(c, turns_for_each(std::move(choices), save_one), [&c, saved] {
+        if (outcome_needs_page(*saved ? user_result{true, lang_get("Saved")} : outcome_not_saved())) cmd_ugroup_list(c);
+    });
 }
 
-refusal join(int hid, int ugid) {
-    const std::optional<friend_entry> listed = user_ugroup_find(cur.user.uid, hid, ugid);
-    if (listed && !is_stale(*listed) && (listed->flags & (umember_flag::can_find | umember_flag::can_see)))
-        return outcome_unless_saved(choose(*listed, listed->flags | umember_flag::can_see));
+refusal join(const Uinf& me, int hid, int ugid) {
+    const std::optional<friend_entry> listed = user_ugroup_find(me.uid, hid, ugid);
+    if (listed && !is_stale(me, *listed) && (listed->flags & (umember_flag::can_find | umember_flag::can_see)))
+        return outcome_unless_saved(choose(me, *listed, listed->flags | umember_flag::can_see));
     if (hid != host_id()) return lang_get("Can't join non-local user groups");
 
     const std::optional<uint32_t> flags = ugroup_member_set2(
@@ -149,8 +155,9 @@ void cmd_ugroup_list_cb() {
 }
 
 bool cmd_ugroup_join2(chan& c) {
-    if (!own_account()) return false;
-    const refusal why = join(form_find_int("hid"), form_find_int("ugid"));
+    const Uinf* me = own_account();
+    if (!me) return false;
+    const refusal why = join(*me, form_find_int("hid"), form_find_int("ugid"));
     if (why) cmd_ugroup_message(c, false, false, *why);
     return !why;
 }

@@ -9,6 +9,7 @@
 #include "conversation/cmd_ugroup.h"
 #include "user_groups/ugroup_rights.h"
 #include "user_groups/ugroup_sync.h"
+#include "users/friends.h"
 #include "users/user_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
@@ -134,6 +135,10 @@ refusal check_size(const umember_list& list) {
     return lang_stringf("The user group is too large. Maximum allowed is %d", int(ugroup_max_members));
 }
 
+std::string too_many_friends() {
+    return lang_stringf("Members can become friends only in a user group of at most %d", int(max_contacts));
+}
+
 refusal check_edit(const ugroup_edit& edit) {
     const std::string& name = edit.group.name;
     if (edit.group.ugid == 0 && !edit.admin && !user_change_num_ugroups(cur.user.uid, 0))
@@ -191,11 +196,13 @@ refusal save_do(ugroup_edit& edit) {
     take_rows(edit);
     // When the setting has just been switched on, all receivers are new to each other.
     const bool were_friends = edit.was.flags & ugroup_flag::is_add_friends;
-    ugroup_queue_friends(edit.group, were_friends ? edit.before : umember_list(), edit.list);
+    const bool can_be_friends =
+        ugroup_queue_friends(edit.group, were_friends ? edit.before : umember_list(), edit.list);
 
     const bool has_owner = take_owner(edit);
     if (refusal why = check_edit(edit)) return why;
     if (!has_owner) return lang_get("New owner must be an existing member");
+    if (!can_be_friends && edit.manages) return too_many_friends();
     if (edit.manages) edit.group.flags = with_flags(edit.group.flags, ugroup_flag::is_public, is_known_to_others(edit));
     mark_whom_to_tell(edit);
     return outcome_unless_saved(store(edit));
@@ -288,10 +295,13 @@ void r_ugroup_adding(chan& c, bool admin) {
     for (const member_row& row : rows)
         umembers_set(edit.list, row.hid, row.uid, row.display, umember_default_flags(edit.before), true);
     if (refusal why = check_size(edit.list)) return cmd_ugroup_message(c, false, admin, *why);
-    if (!umembers_save(ugid, edit.list)) return cmd_ugroup_message(c, false, admin, outcome_not_saved().text);
-
+    if (!ugroup_queue_friends(edit.group, edit.before, edit.list))
+        return cmd_ugroup_message(c, false, admin, too_many_friends());
+    if (!umembers_save(ugid, edit.list)) {
+        turns_begin(ugroup_work_queue);
+        return cmd_ugroup_message(c, false, admin, outcome_not_saved().text);
+    }
     ugroup_queue_restrictions(edit.group, edit.before, edit.group, edit.list);
-    ugroup_queue_friends(edit.group, edit.before, edit.list);
     for (const member_row& row : rows)
         if (row.uid > 0 && (edit.group.flags & ugroup_flag::is_public))
             ugroup_queue_tell(edit.group, *edit.list.find(row.hid, row.uid));

@@ -61,6 +61,7 @@
 #include "shell/shell.h"
 #include "user_groups/ugroup.h"
 #include "users/user_create.h"
+#include "users/user_dir.h"
 #include "users/user_fields.h"
 #include "users/user_jobs.h"
 #include "users/user_prefs.h"
@@ -281,6 +282,7 @@ bool start_modules(bool last_stop_was_clean) {
     lib_test();
     zmalloc_test(ini_test_value());
     if (!load_users()) return false;
+    user_dirs_init();
     users_delete_aged_init();
 
     dns_init();

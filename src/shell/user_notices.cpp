@@ -68,7 +68,7 @@ void deleting(int hid, int uid) {
     talk_end_all_of(hid, uid);  // a browser has no connection whose end would do these two
     online_leave_everywhere(hid, uid);
     sub_del_all(uid);
-    ugroup_del_all_ugroups_of_user(uid);
+    ugroup_leave_all(uid)(turn());
 }
 
 void deleted(int uid) {

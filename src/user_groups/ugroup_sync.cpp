@@ -1,5 +1,6 @@
 #include "user_groups/ugroup_sync.h"
 
+#include <algorithm>
 #include <deque>
 #include <memory>
 
@@ -19,7 +20,6 @@
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/reply.h"
-#include "web/turns.h"
 
 namespace {
 
@@ -54,7 +54,7 @@ void add_friends(int uid, const friend_list& others) {
     friends_batch batch = user_add_friends_begin(uid);
     for (const friend_entry& each : others)
         if (each.hid != host_id() || each.uid != uid) batch.wanted.push_back(each);
-    if (!batch.wanted.empty() && !user_add_friends_end(batch))
+    if (!batch.wanted.empty() && !user_add_friends_end(batch, max_contacts))
         emsg("User %d did not get the members of a user group as friends\n", uid);
 }
 
@@ -137,20 +137,24 @@ bool umembers_set(umember_list& list, int hid, int uid, std::string_view display
     return true;
 }
 
-void ugroup_queue_friends(const ugroup& group, const umember_list& before, const umember_list& now) {
-    if (!(group.flags & ugroup_flag::is_add_friends)) return;
+bool ugroup_queue_friends(const ugroup& group, const umember_list& before, const umember_list& now) {
+    if (!(group.flags & ugroup_flag::is_add_friends)) return true;
+    const auto is_new = [&](const umember* member) { return !goes_on_receiving(same_in(before, *member)); };
+    std::vector<const umember*> receivers;
+    for (const umember& member : now)
+        if (goes_on_receiving(&member) && !(member.flags & umember_flag::nested_group)) receivers.push_back(&member);
+    if (std::ranges::none_of(receivers, is_new)) return true;
+    if (receivers.size() > max_contacts) return false;
+
     const auto all = std::make_shared<friend_list>(), newcomers = std::make_shared<friend_list>();
-    std::vector<std::pair<int, bool>> ours;  // his id, and whether he is new
-    for (const umember& member : now) {
-        if (!goes_on_receiving(&member) || (member.flags & umember_flag::nested_group)) continue;
-        const bool is_new = !goes_on_receiving(same_in(before, member));
-        all->push_back(as_friend(member));
-        if (is_new) newcomers->push_back(all->back());
-        if (is_our_user(member)) ours.emplace_back(member.uid, is_new);
+    for (const umember* member : receivers) {
+        all->push_back(as_friend(*member));
+        if (is_new(member)) newcomers->push_back(all->back());
+        if (is_our_user(*member))
+            queue.push_back(
+                [uid = member->uid, others = is_new(member) ? all : newcomers] { add_friends(uid, *others); });
     }
-    if (newcomers->empty()) return;
-    for (const auto& each : ours)
-        queue.push_back([uid = each.first, others = each.second ? all : newcomers] { add_friends(uid, *others); });
+    return true;
 }
 
 void ugroup_queue_restrictions(const ugroup& was, const umember_list& before, const ugroup& group,
@@ -265,14 +269,18 @@ bool ugroup_delete(int ugid) {
     return true;
 }
 
-void ugroup_del_all_ugroups_of_user(int uid) {
-    for (const friend_entry& listed : user_ugroups_read(uid)) {
-        if (listed.hid != host_id() || !ugroup_is_member(listed.uid, host_id(), uid, false)) continue;
-        umember_list list = *ugroup_members_get(listed.uid);
-        for (umember& member : list)
-            if (member.hid == host_id() && member.uid == uid) member.flags |= umember_flag::deleted;
-        if (!umembers_save(listed.uid, list)) emsg("The deleted user %d stays in user group %d\n", uid, listed.uid);
-    }
+// What he has left goes from his own list, so that a second call finds only what he has joined since.
+turn_work ugroup_leave_all(int uid) {
+    return turns_for_each(user_ugroups_read(uid), [uid](const friend_entry& listed) {
+        if (listed.hid == host_id() && ugroup_is_member(listed.uid, host_id(), uid, false)) {
+            umember_list list = *ugroup_members_get(listed.uid);
+            for (umember& member : list)
+                if (member.hid == host_id() && member.uid == uid) member.flags |= umember_flag::deleted;
+            if (!umembers_save(listed.uid, list))
+                return emsg("The deleted user %d stays in user group %d\n", uid, listed.uid);
+        }
+        std::ignore = user_ugroup_del(uid, listed.hid, listed.uid);
+    });
 }
 
 bool user_change_num_ugroups(int uid, int delta) {

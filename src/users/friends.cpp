@@ -206,19 +206,29 @@ friend_entry user_list2_create_entry(int hid, int ugid, uint32_t flags, std::str
 }
 
 bool friend_is(const friend_entry& entry, int hid, int uid, std::string_view address) {
-    if (entry.uid != uid) return false;
-    if (uid != outside_uid) return entry.hid == hid;
-    return equal_nocase(lib_extract_email(entry.address), lib_extract_email(address));
+    return user_list_find({&entry, 1}, hid, uid, address);
 }
 
 const friend_entry* user_list_find(std::span<const friend_entry> list, int hid, int uid, std::string_view address) {
-    for (const friend_entry& each : list)
-        if (friend_is(each, hid, uid, address)) return &each;
-    return nullptr;
+    const std::string wanted = uid == outside_uid ? lib_extract_email(address) : "";
+    const auto found = std::ranges::find_if(list, [&](const friend_entry& each) {
+        if (each.uid != uid) return false;
+        return uid == outside_uid ? equal_nocase(lib_extract_email(each.address), wanted) : each.hid == hid;
+    });
+    return found == list.end() ? nullptr : &*found;
 }
 
 friend_entry* user_list_find(friend_list& list, int hid, int uid, std::string_view address) {
     return const_cast<friend_entry*>(user_list_find(std::span<const friend_entry>(list), hid, uid, address));
+}
+
+contact_set::contact_set(std::span<const friend_entry> list) {
+    for (const friend_entry& each : list) add(each);
+}
+
+bool contact_set::add(const friend_entry& entry) {
+    if (entry.uid != outside_uid) return contacts_.emplace(entry.hid, entry.uid, "").second;
+    return contacts_.emplace(0, outside_uid, str_lower(lib_extract_email(entry.address))).second;
 }
 
 void user_list_set2(friend_list& list, friend_entry entry) {
@@ -305,16 +315,16 @@ void user_add_friends_do_one(friends_batch& batch, int hid, int uid, std::string
     batch.wanted.push_back(friend_temp_create2(hid, uid, display, address));
 }
 
-bool user_add_friends_end(const friends_batch& batch) {
+bool user_add_friends_end(const friends_batch& batch, size_t longest) {
+    std::optional<friend_list> list = list_load(friends_file, batch.uid);
+    if (!list) return false;
+    contact_set known(*list);
     friend_list added;
-    const bool saved = user_friends_change(batch.uid, [&](friend_list& list) {
-        for (const friend_entry& each : batch.wanted) {
-            if (user_list_find(list, each.hid, each.uid, each.address)) continue;
-            list.push_back(each);
-            added.push_back(each);
-        }
-    });
-    if (!saved) return false;
+    for (const friend_entry& each : batch.wanted)
+        if (list->size() + added.size() < longest && known.add(each)) added.push_back(each);
+    if (added.empty()) return true;
+    list->insert(list->end(), added.begin(), added.end());
+    if (!user_friends_write(batch.uid, std::move(*list))) return false;
     for (const friend_entry& each : added)
         user_add_friend_xmsg(host_id(), batch.uid, each.hid, each.uid, each.display, each.address);
     return true;

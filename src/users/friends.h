@@ -10,9 +10,11 @@
 #include <ctime>
 #include <functional>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <vector>
 
 // The flags of a friend. Those of a user group are its member flags.
@@ -34,6 +36,8 @@ struct friend_entry {
 
 using friend_list = std::vector<friend_entry>;
 
+constexpr size_t max_contacts = 1000;  // that forms and user groups put on a list of friends or ignored users
+
 // ---- Lists in memory. Users are told apart by their ids, other contacts by their bare addresses in any case.
 
 friend_entry friend_temp_create2(int hid, int uid, std::string_view display,
@@ -44,6 +48,16 @@ friend_entry user_list2_create_entry(int hid, int ugid, uint32_t flags, std::str
 bool friend_is(const friend_entry& entry, int hid, int uid, std::string_view address);
 const friend_entry* user_list_find(std::span<const friend_entry> list, int hid, int uid, std::string_view address = "");
 friend_entry* user_list_find(friend_list& list, int hid, int uid, std::string_view address = "");
+
+// For asking a list about many.
+class contact_set {
+public:
+    explicit contact_set(std::span<const friend_entry> list);
+    bool add(const friend_entry& entry);  // false when the contact is there already
+
+private:
+    std::set<std::tuple<int, int, std::string>> contacts_;
+};
 
 void user_list_set2(friend_list& list, friend_entry entry);  // in the place of the same contact, else at the end
 // One who is there already keeps his flags, and a name that the owner gave him.
@@ -68,7 +82,7 @@ friend_list user_get_sorted_friends(int uid, bool with_hidden = false);
                                     std::string_view address);
 [[nodiscard]] bool user_friends_del(int uid, int friend_hid, int friend_uid);
 
-// Many with one write, at the end. His desktop client is told of each who is new.
+// Many with one write, at the end, or none when all are there already. His desktop client is told of each who is new.
 struct friends_batch {
     int uid;
     friend_list wanted;
@@ -76,7 +90,8 @@ struct friends_batch {
 friends_batch user_add_friends_begin(int uid);
 void user_add_friends_do_one(friends_batch& batch, int hid, int uid, std::string_view display,
                              std::string_view address);
-[[nodiscard]] bool user_add_friends_end(const friends_batch& batch);
+// Those for whom a list of `longest` has no room are left out.
+[[nodiscard]] bool user_add_friends_end(const friends_batch& batch, size_t longest = SIZE_MAX);
 
 // When that contact is a friend. The time is kept to the minute, so that a conversation costs few writes.
 void user_friend_contacted(int uid, int friend_hid, int friend_uid, std::string_view address, time_t when);

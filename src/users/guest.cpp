@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <map>
 
-#include "base/delete_tree.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
@@ -19,6 +18,7 @@
 #include "users/loggedin.h"
 #include "users/pgroups.h"
 #include "users/user_create.h"
+#include "users/user_dir.h"
 #include "users/user_notices.h"
 #include "users/user_prefs.h"
 #include "users/user_table.h"
@@ -79,9 +79,7 @@ std::vector<friend_entry> guest_friends(const Uinf& model) {
 bool renew_files(const Uinf& model, int uid) {
     user_notices.guest_replaced(uid);
     handed_out[uid] = time_now();
-    const std::string directory = file_user_dir(uid);
-    pmsg("Deleting directory [%s]\n", directory.c_str());
-    if (lib_exists(directory) && !delete_tree(directory)) return false;
+    if (!user_dir_delete(uid, user_dir_doom(uid))) return false;
     lib_mkdir(file_sub(uid));
     user_pref_cache_clear_one(uid);
     if (lib_exists(file_sub(model.uid)) && !lib_file_copy(file_sub(model.uid), file_sub(uid))) return false;

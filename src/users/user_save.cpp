@@ -1,7 +1,5 @@
 // Saving and deleting users; declared in user_table.h.
-#include "base/delete_tree.h"
 #include "base/lib_misc.h"
-#include "base/lib_path.h"
 #include "base/lib_time.h"
 #include "core/ini.h"
 #include "core/kalto.h"
@@ -11,6 +9,7 @@
 #include "users/loggedin_news.h"
 #include "users/online.h"
 #include "users/pgroups.h"
+#include "users/user_dir.h"
 #include "users/user_notices.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
@@ -135,12 +134,14 @@ bool user_del(int hid, int uid) {
     user_clear_chan_inf(*user);
     user_notices.deleting(hid, uid);
     // His messages go last, so that an account that could not be deleted still has them.
-    if (!uinfo_del(hid, uid)) return false;
+    const std::string mark = user_dir_doom(uid);
+    if (!uinfo_del(hid, uid)) {
+        user_dir_spare(mark);
+        return false;
+    }
     user_pref_cache_clear_one(uid);
     user_notices.deleted(uid);
-    const std::string directory = file_user_dir(uid);
-    pmsg("Deleting directory [%s]\n", directory.c_str());
-    delete_tree(directory);
+    if (!user_dir_delete(uid, mark)) emsg("The files of the deleted user %d are still there\n", uid);
     loggedin_tell_friend_deleted(hid, uid);
     return true;
 }

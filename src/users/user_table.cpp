@@ -22,9 +22,9 @@
 
 namespace {
 
-constexpr int page_size = 1024;
+constexpr int page_size = 1024, part_size = 32;
 constexpr size_t first_region_bytes = 1 << 20;
-constexpr int search_step_pages = 8;
+constexpr int search_step_parts = 256;
 constexpr int min_hash_num = 10'000, max_hash_num = 1'000'000'000;
 constexpr int max_users_reserved = 10'000'000;
 constexpr int empty_sub_file_bytes = 4;  // its version word
@@ -35,11 +35,16 @@ constexpr user_text searched_fields[] = {user_text::user, user_text::display, us
 // searched for cannot contain it, and a search passes him without reading his record.
 using letter_pairs = std::bitset<256>;
 
-// Ids are handed out one after the other, so a page of neighbouring ids is as quick as an array, keeps the users in
-// the order in which they are walked, and still costs little for a stray id from another server.
+// Ids are handed out one after the other, so a page of neighbouring ids is as quick as an array, and keeps the users in
+// the order in which they are walked. It is made in parts, since another server may name any number of stray ids.
+struct page_part {
+    std::array<Uinf*, part_size> users{};
+    std::array<letter_pairs, part_size> pairs;  // of their searched fields
+};
 struct page {
-    std::array<Uinf*, page_size> users{};
-    std::array<letter_pairs, page_size> pairs;  // of their searched fields
+    std::array<page_part*, page_size / part_size> parts{};
+
+    page_part*& part_of(int uid) { return parts[uid % page_size / part_size]; }
 };
 struct page_id {
     int hid, number;
@@ -65,11 +70,13 @@ struct large_pages : std::pmr::memory_resource {
 struct user_table {
     large_pages source;
     std::pmr::monotonic_buffer_resource region{first_region_bytes, &source};
+    std::pmr::monotonic_buffer_resource parts_region{first_region_bytes, &source};  // side by side for a search
     std::pmr::deque<Uinf> records{&region};  // also of those who have left the table: somebody may point at them
     std::pmr::map<page_id, page> pages{&region};
     // Under name_key. Deleted users may share a name with the living.
     std::pmr::unordered_multimap<size_t, Uinf*> by_name{&region};
-    std::unordered_map<int, int> max_uid;  // for each host id
+    std::pmr::unordered_multimap<size_t, Uinf*> by_display{&region};  // under the hash of the display name
+    std::unordered_map<int, int> max_uid;                             // for each host id
     int total = 0, total_local = 0;
     int first_local_uid = -1;
 };
@@ -89,12 +96,14 @@ void add_pairs(letter_pairs& pairs, std::string_view text) {
     for (size_t at = 1; at < text.size(); at++) pairs[(code(at - 1) * 37 + code(at)) % pairs.size()] = true;
 }
 
-page& page_for(const Uinf& user) {
-    return table->pages[page_of(user.hid, user.uid)];
+page_part& part_for(const Uinf& user) {
+    page_part*& part = table->pages[page_of(user.hid, user.uid)].part_of(user.uid);
+    if (!part) part = std::pmr::polymorphic_allocator<>(&table->parts_region).new_object<page_part>();
+    return *part;
 }
 
 void note_pairs(const Uinf& user) {
-    letter_pairs& pairs = page_for(user).pairs[user.uid % page_size];
+    letter_pairs& pairs = part_for(user).pairs[user.uid % part_size];
     pairs.reset();
     for (const user_text field : searched_fields) add_pairs(pairs, user.strs[int(field)]);
 }
@@ -105,31 +114,41 @@ void count(const Uinf& user, int change) {
     if (uinfo_is_local(user)) table->total_local += change;
 }
 
-void link_name(Uinf& user) {
-    table->by_name.emplace(name_key(user.hid, uinfo_user(user)), &user);
+size_t display_key(const Uinf& user) {
+    return text_hash_nocase()(uinfo_display(user));
 }
 
-void unlink_name(const Uinf& user) {
-    const auto [first, last] = table->by_name.equal_range(name_key(user.hid, uinfo_user(user)));
+void link_names(Uinf& user) {
+    table->by_name.emplace(name_key(user.hid, uinfo_user(user)), &user);
+    if (!uinfo_display(user).empty()) table->by_display.emplace(display_key(user), &user);
+}
+
+void unlink(std::pmr::unordered_multimap<size_t, Uinf*>& index, size_t key, const Uinf& user) {
+    const auto [first, last] = index.equal_range(key);
     const auto found = std::find_if(first, last, [&](const auto& entry) { return entry.second == &user; });
-    if (found != last) table->by_name.erase(found);
+    if (found != last) index.erase(found);
+}
+
+void unlink_names(const Uinf& user) {
+    unlink(table->by_name, name_key(user.hid, uinfo_user(user)), user);
+    unlink(table->by_display, display_key(user), user);
 }
 
 void update(Uinf& stored, const Uinf& changed) {
-    const bool renamed = uinfo_user(stored) != uinfo_user(changed);
+    const bool renamed = uinfo_user(stored) != uinfo_user(changed) || uinfo_display(stored) != uinfo_display(changed);
     count(stored, -1);
-    if (renamed) unlink_name(stored);
+    if (renamed) unlink_names(stored);
     uinfo_zdup_changed(stored, changed);
     stored.file_pos = changed.file_pos;
     stored.line_size = changed.line_size;
-    if (renamed) link_name(stored);
+    if (renamed) link_names(stored);
     note_pairs(stored);
     count(stored, 1);
 }
 
 void retire(Uinf& stored) {
-    unlink_name(stored);
-    page_for(stored).users[stored.uid % page_size] = nullptr;
+    unlink_names(stored);
+    part_for(stored).users[stored.uid % part_size] = nullptr;
 }
 
 void note_uid(const Uinf& user) {
@@ -160,6 +179,15 @@ void advance(user_walk& walk) {
     walk = walk.uid == INT32_MAX ? user_walk{walk.hid + 1, 0} : user_walk{walk.hid, walk.uid + 1};
 }
 
+page_part* part_at(user_walk& walk) {
+    while (page* current = page_at(walk)) {
+        if (page_part* part = current->part_of(walk.uid)) return part;
+        walk.uid |= part_size - 1;  // its last id
+        advance(walk);
+    }
+    return nullptr;
+}
+
 // A search that reads every record mostly waits for the memory. So a record is sent for well before its turn, and its
 // texts once it has come.
 void fetch_ahead(std::span<Uinf* const> coming) {
@@ -182,7 +210,8 @@ bool contains(const Uinf& user, std::string_view part) {
 
 Uinf* uinfo_find(int hid, int uid, bool even_deleted) {
     const auto found = uid < 0 ? table->pages.end() : table->pages.find(page_of(hid, uid));
-    Uinf* user = found == table->pages.end() ? nullptr : found->second.users[uid % page_size];
+    const page_part* part = found == table->pages.end() ? nullptr : found->second.part_of(uid);
+    Uinf* user = part ? part->users[uid % part_size] : nullptr;
     return even_deleted || !uinfo_deleted(user) ? user : nullptr;
 }
 
@@ -195,6 +224,13 @@ Uinf* uinfo_find_name(int hid, std::string_view name, bool even_deleted) {
         if (even_deleted) deleted = user;
     }
     return deleted;
+}
+
+void user_for_each_displayed(std::string_view name, const std::function<bool(Uinf&)>& visit) {
+    for (auto [entry, last] = table->by_display.equal_range(text_hash_nocase()(name)); entry != last; ++entry) {
+        Uinf& user = *entry->second;
+        if (equal_nocase(uinfo_display(user), name) && !uinfo_deleted(user) && !visit(user)) return;
+    }
 }
 
 std::optional<Uinf> uinfo_find_dup(int hid, int uid, bool even_deleted) {
@@ -241,10 +277,10 @@ void user_status_log(print_fn print) {
 // ---- Walking
 
 Uinf* user_walk_next(user_walk& walk) {
-    while (page* current = page_at(walk)) {
-        for (int slot = walk.uid % page_size; slot < page_size; slot++) {
+    while (page_part* part = part_at(walk)) {
+        for (int slot = walk.uid % part_size; slot < part_size; slot++) {
             advance(walk);
-            if (current->users[slot]) return current->users[slot];
+            if (part->users[slot]) return part->users[slot];
         }
     }
     return nullptr;
@@ -253,19 +289,18 @@ Uinf* user_walk_next(user_walk& walk) {
 bool user_search_step(user_walk& walk, std::string_view part, const std::function<void(Uinf&)>& visit) {
     letter_pairs wanted;
     add_pairs(wanted, part);
-    for (int pages = 0; pages < search_step_pages; pages++) {
-        page* current = page_at(walk);
-        if (!current) return false;
-        std::vector<Uinf*> candidates;
-        for (int slot = walk.uid % page_size; slot < page_size; slot++) {
+    std::vector<Uinf*> candidates;
+    for (int parts = 0; parts < search_step_parts; parts++) {
+        page_part* here = part_at(walk);
+        if (!here) break;
+        for (int slot = walk.uid % part_size; slot < part_size; slot++) {
             advance(walk);
-            if (current->users[slot] && (current->pairs[slot] & wanted) == wanted)
-                candidates.push_back(current->users[slot]);
+            if (here->users[slot] && (here->pairs[slot] & wanted) == wanted) candidates.push_back(here->users[slot]);
         }
-        for (size_t n = 0; n < candidates.size(); n++) {
-            fetch_ahead(std::span(candidates).subspan(n));
-            if (contains(*candidates[n], part) && !uinfo_deleted(candidates[n])) visit(*candidates[n]);
-        }
+    }
+    for (size_t n = 0; n < candidates.size(); n++) {
+        fetch_ahead(std::span(candidates).subspan(n));
+        if (contains(*candidates[n], part) && !uinfo_deleted(candidates[n])) visit(*candidates[n]);
     }
     return page_at(walk) != nullptr;
 }
@@ -291,8 +326,8 @@ bool uinfo_ids_valid(const Uinf& user) {
 Uinf& uinfo_hash_add(Uinf user) {
     Uinf& added = table->records.emplace_back(std::move(user));
     added.pass_changed = false;
-    page_for(added).users[added.uid % page_size] = &added;
-    link_name(added);
+    part_for(added).users[added.uid % part_size] = &added;
+    link_names(added);
     note_pairs(added);
     note_uid(added);
     count(added, 1);
@@ -312,7 +347,9 @@ void uinfo_hash_set(Uinf user) {
 }
 
 void uinfo_hash_reserve(int64_t users) {
-    table->by_name.reserve(std::min<int64_t>(std::max<int64_t>(users, user_hash_num()), max_users_reserved));
+    const int64_t room = std::min<int64_t>(std::max<int64_t>(users, user_hash_num()), max_users_reserved);
+    table->by_name.reserve(room);
+    table->by_display.reserve(room);
 }
 
 void uinfo_hash_free() {

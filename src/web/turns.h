@@ -4,6 +4,8 @@
 
 #include <cstdint>
 #include <functional>
+#include <utility>
+#include <vector>
 
 #include "core/lib_active.h"
 
@@ -18,6 +20,18 @@ struct turn {
 // Does some of the work, even in a turn that is over. False when none is left. Only in its first turn is there a
 // current request.
 using turn_work = std::function<bool(const turn&)>;
+
+// The same for each of some items.
+template <typename Item, typename Do>
+turn_work turns_for_each(std::vector<Item> items, Do do_one) {
+    return [items = std::move(items), do_one = std::move(do_one), done = size_t(0)](const turn& now) mutable {
+        while (done < items.size()) {
+            do_one(items[done++]);
+            if (now.is_over()) break;
+        }
+        return done < items.size();
+    };
+}
 
 void turns_begin(turn_work work);
 bool turns_continue();  // the background job: one turn; false when no work is waiting

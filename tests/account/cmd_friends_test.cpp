@@ -32,7 +32,10 @@ TEST_F(Friends, AreAddedAndDeletedInEveryWayAndOutlastACrash) {
         {"u_friends_add", {{"email", "d@x.example"}, {"display", "Dora"}}, "+Dora has been added", "Carl Dora"},
         {"u_friends_add", {{"email", "D@X.example"}}, "+D@X.example is on your list", "Carl Dora"},
         {"r_friends_add", {{"c_uid_1", "1"}}, "-Tick the people", "Carl Dora"},
-        {"r_friends_add", {{"c_i_7", "on"}, {"c_uid_7", "1"}, {"c_display_7", "Forged"}}, "+Ann has", "Ann Carl Dora"},
+        {"r_friends_add",
+         {{"c_i_7", "on"}, {"c_uid_7", "1"}, {"c_display_7", "Forged"}, {"c_i_8", "on"}, {"c_user_8", "ann"}},
+         "+Ann has been added",
+         "Ann Carl Dora"},
         {"u_friends_del", {{"uid", "3"}, {"hid", "1"}}, "+Carl has been deleted from your list of friends", "Ann Dora"},
         {"u_friends_del", {{"uid", "3"}, {"hid", "1"}}, "-That user is not on your list", "Ann Dora"},
         {"del_friend", {{"uid", "1"}, {"hid", "1"}}, "+", "Dora"},
@@ -83,6 +86,15 @@ TEST_F(Friends, AreWatchedFromTheMomentTheyAreAddedUntilTheyAreDeleted) {
     EXPECT_TRUE(news_after("offline"));
     ann.send("u_friends_del", {{"uid", "3"}});
     EXPECT_FALSE(news_after("online"));
+}
+
+TEST_F(Friends, AreFoundByTheNameThatTheyShowWhenNobodyElseShowsIt) {
+    carl.send("r_setuser", {{"display", "Charles the Bald"}});
+    carl.send("r_setuser", {{"display", "Charles"}});
+    EXPECT_TRUE(answers(bob.send("u_friends_add", {{"user", "charles the bald"}}), "-There is no user called"));
+    EXPECT_TRUE(answers(bob.send("u_friends_add", {{"user", "cHARLES"}}), "+Charles has been added"));
+    ann.send("r_setuser", {{"display", "Charles"}});
+    EXPECT_TRUE(answers(bob.send("u_friends_add", {{"user", "Charles"}}), "-There is no user called Charles"));
 }
 
 TEST_F(Friends, KeepTheNamesTheyWereGivenAndOtherwiseFollowTheirOwn) {

@@ -54,6 +54,20 @@ TEST_F(Master, TheLoginSpeaksItsFormsToTheByte) {
     EXPECT_TRUE(contains(peer.post(request + "9.0a&master_version_required=3.0a"), "reason=This+master+server+"));
 }
 
+TEST_F(Master, AUserWithAStrayIdCostsLittleMoreThanHisRecord) {
+    ASSERT_TRUE(server.start());
+    const auto resident_kb = [&] {
+        const std::string status = read_file("/proc/" + std::to_string(server.pid()) + "/status");
+        return std::stol(match_of(status, "VmRSS:[^0-9]*([0-9]+)").value());
+    };
+    fake_peer peer = slave(2);
+    const long before_kb = resident_kb();
+    constexpr int users = 5000;
+    for (int n = 1; n <= users; n++) peer.send("user_details", user_line(2, n * 1024, "u" + std::to_string(n), 1));
+    EXPECT_TRUE(eventually([&] { return contains(server.read("users.dat"), "|0:u" + std::to_string(users) + "|"); }));
+    EXPECT_LT(resident_kb() - before_kb, users * 20);
+}
+
 TEST_F(Master, ASlaveNeedsItsOwnPasswordAndAddress) {
     server.write("slaves_resend.dat", "# marks\n12 1\n4 1\n");
     server.write("slaves.dat", server.read("slaves.dat") + "hid 5\nhost 127.0.0.5\nmatch_ip 127.*\n");

@@ -130,6 +130,23 @@ TEST_F(UserGroups, MakeFriendsAndRestrictWhenTheyAskForIt) {
     EXPECT_EQ(listed(dan), "1");
 }
 
+TEST_F(UserGroups, MakeNoMoreFriendsThanAListHolds) {
+    const auto save_with = [&](const std::string& name, int addresses) {
+        form_fields more{{"is_add_friends", "1"}, {"add_friends", "on"}};
+        for (int n = 0; n < addresses; n++) {
+            const std::string number = std::to_string(n);
+            more.emplace_back("mv_" + number, "1:-3:010000000:" + name + number + "@x.example");
+        }
+        return save(ann, 0, name, {"2:010000000"}, more);
+    };
+    EXPECT_HAS(save_with("Crowd", 1000), "only in a user group of at most 1000");
+    EXPECT_EQ(members(), "");
+    EXPECT_HAS(save_with("Class", 999), "result success");
+    EXPECT_HAS(save_with("Course", 100), "result success");
+    const std::string friends = file_of(bob, "friends.dat");
+    EXPECT_EQ(std::ranges::count(friends, '\n'), 1 + 1000);
+}
+
 TEST_F(UserGroups, OfAnotherServerNeverComeIntoSightUnasked) {
     const auto tell = [&](const char* flags, const char* name) {
         return server

@@ -1,13 +1,17 @@
 // The table and its file: saving, loading, deleting, walking and compacting.
 #include <sys/stat.h>
 
+#include <filesystem>
+
 #include "base/lib_time.h"
 #include "federation/user_registration.h"
 #include "shell/shell.h"
 #include "users/table_site.h"
+#include "users/user_dir.h"
 #include "users/user_jobs.h"
 #include "users/user_line.h"
 #include "users/user_rights.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -118,6 +122,22 @@ TEST_F(Table, ADeletedUserLosesHisDirectoryAndTheNextBecomesTheFirst) {
     ASSERT_TRUE(user_delete_with_hid(2));
     EXPECT_EQ(users_num_total(), 2);
     expect_the_file_to_hold_the_table();
+}
+
+TEST_F(Table, AKilledServerLeavesNoFilesOfTheDeletedForGood) {
+    add(1, "ann");
+    for (int uid : {1, 2, 3})
+        for (int n = 0; n < 30; n++) write_file(file_user_file(uid, "m" + std::to_string(n % 3) + "/" + std::to_string(n)), "x");
+    user_dir_doom(1);  // killed before her account was marked as deleted
+    user_dir_doom(2);  // and after his
+    ASSERT_TRUE(user_dir_delete(3, user_dir_doom(3)));
+    EXPECT_FALSE(file_exists(file_user_dir(3)));
+    user_dirs_init();
+    while (turns_continue()) {
+    }
+    EXPECT_TRUE(file_exists(file_user_file(1, "m2/29")));
+    EXPECT_FALSE(file_exists(file_user_dir(2)));
+    EXPECT_TRUE(std::filesystem::is_empty(file_root("users/deleted")));
 }
 
 TEST_F(Table, TheLoaderTakesTheLastLineOfAUserAndMendsWhatACrashLeft) {
