@@ -305,10 +305,13 @@ TEST(Connections, WhoReadsNothingKeepsNoMemoryFromOthers) {
     std::vector<connection> deaf;
     for (int i = 0; i < 30; i++) deaf.push_back(ask_for_it("127.0.0.2"));
 
-    // Meanwhile others are served, and who reads slowly gets all of it.
+    // Meanwhile others are served, behind a proxy also those with the same address, and who reads slowly gets all of
+    // it.
     size_t got = 0;
     while (!server.wait_for("log/info.log", "bytes unread", 200ms) && got < 7'000'000) {
         EXPECT_EQ(answer_to(connection::to(server.port, "127.0.0.3"), blank_request), blank_reply());
+        const std::string by_proxy = get_request("/blank.htm", "Via: 1.1 proxy\r\n");
+        EXPECT_EQ(answer_to(connection::to(server.port, "127.0.0.2"), by_proxy), blank_reply());
         got += slow.read(20'000).size();
     }
     EXPECT_LT(got, 7'000'000u);
