@@ -294,7 +294,6 @@ void hosts_must_tell_process(int hid, tell_queue& queue) {
     queue.request_id = next_request_id();  // first, for a failure is told before the call returns
     const tell_entry& entry = queue.entries.front();
     const std::optional<std::vector<std::string>> bytes = queue.leaves_files ? std::nullopt : read_files(entry);
-    queue.leaves_files = !bytes;
     std::vector<told_file> files;
     for (size_t n = 0; bytes && n < bytes->size(); n++)
         files.push_back({entry.files[n].name, entry.files[n].content_type, (*bytes)[n]});
