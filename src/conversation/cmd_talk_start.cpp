@@ -76,17 +76,21 @@ std::optional<talk_party> find_partner(const chan& c, const talk_requester& me) 
     return partner;
 }
 
-int begin_talk(const talk_requester& me, const talk_party& partner, request_style style) {
+void say_first_lines(int id, const talk_requester& me, const talk_party& partner) {
     const std::string first = stringwidth(form_find("talk_first_message"), first_message_max_bytes);
     std::string greeting = stringwidth(form_find("talk_other_first_message"), first_message_max_bytes);
     if (partner.hid == host_id())
         greeting = stringwidth(str_replace(greeting, "-NAME-", partner.display), greeting_max_bytes);
 
-    const std::string& language = uinfo_gets(uinfo_find(partner.hid, partner.uid), user_text::language);
-    const int id = talk_create({me.hid, me.uid, me.display}, style, partner, language, false);
     talk_add2(id, me.hid, me.uid, 0, first, false);
     talk_add2(id, partner.hid, partner.uid, 0, greeting, false);
     talk_check_other_users_state(id);
+}
+
+int begin_talk(const talk_requester& me, const talk_party& partner, request_style style) {
+    const std::string& language = uinfo_gets(uinfo_find(partner.hid, partner.uid), user_text::language);
+    const int id = talk_create({me.hid, me.uid, me.display}, style, partner, language, false);
+    if (partner.hid == host_id()) say_first_lines(id, me, partner);
     user_friend_contacted(me.uid, partner.hid, partner.uid, "", time_now());
     return id;
 }
@@ -97,11 +101,13 @@ void show_new_talk(int id, const talk_party& partner) {
     cmd_show_talk(id);
 }
 
-void user_talk_remote_cb(int id, const talk_party& partner, const wait_answer& answer) {
+// Until now the partner had no name under which lines could stand.
+void user_talk_remote_cb(int id, const talk_requester& me, const talk_party& partner, const wait_answer& answer) {
     imsg("user_talk_remote_cb(%d,%s,%s)\n", answer.ok, answer.request.c_str(), answer.text.c_str());
     const numbered_reply reply = answer.ok ? ok_split(answer.text) : numbered_reply{0, answer.text};
     if (reply.number == 0) return cmd_ok_langf(false, "Could not talk to user - %s", cmd_echo(reply.rest).c_str());
     talk_set_his_display(id, one_line(reply.rest));
+    say_first_lines(id, me, partner);
     show_new_talk(id, partner);
 }
 
@@ -124,7 +130,7 @@ void cmd_u_talk(chan& c) {
         const std::string request =
             sform_fields({{"tid", id}, {"from_uid", me.uid}, {"to_uid", partner->uid}, {"from_display", me.display}});
         return host_wait_command(c, 0, partner->hid, "user_talk", request,
-                                 [=](const wait_answer& answer) { user_talk_remote_cb(id, *partner, answer); });
+                                 [=](const wait_answer& answer) { user_talk_remote_cb(id, me, *partner, answer); });
     }
     if (open > 0) {  // whoever of them has been asked
         user_request_free(me.hid, me.uid, host_id(), id);

@@ -202,6 +202,15 @@ void change_state(const seat& of, int state) {
     });
 }
 
+void say_that_he_is_awaited(talk& t) {
+    if (t.style != request_style::at_once) return;
+    add_notice({t, partner_side}, [](const char* name) -> std::string {
+        if (*name == '\0' || std::string_view(name) == lang_get("Unknown"))
+            return lang_get("[Has not responded yet...]");
+        return lang_stringf("[Waiting for %s to respond...]", name);
+    });
+}
+
 void talk_send_request(talk& t) {
     const auto& [starter, partner] = t.sides;
     t.request_sent = true;
@@ -298,13 +307,7 @@ int talk_create(const talk_party& starter, request_style style, const talk_party
 
     if (const Uinf* user = uinfo_find(starter.hid, starter.uid); uinfo_is_local(user) && uinfo_is_guest(user))
         t.guest_address = uinfo_gets(user, user_text::last_ip);
-    if (style == request_style::at_once) {
-        add_notice({t, partner_side}, [&](const char* name) -> std::string {
-            if (partner.display.empty() || partner.display == lang_get("Unknown"))
-                return lang_get("[Has not responded yet...]");
-            return lang_stringf("[Waiting for %s to respond...]", name);
-        });
-    }
+    if (partner.hid == host_id()) say_that_he_is_awaited(t);
     if (check_state) talk_check_other_users_state(id);
     return id;
 }
@@ -317,7 +320,10 @@ void talk_check_other_users_state(int id) {
 }
 
 void talk_set_his_display(int id, std::string_view display) {
-    if (talk* t = talk_find(id)) t->sides[partner_side].display = display;
+    talk* t = talk_find(id);
+    if (!t) return;
+    t->sides[partner_side].display = display;
+    say_that_he_is_awaited(*t);
 }
 
 int talk_request_style(int id) {

@@ -41,7 +41,8 @@ struct talk_view {
 
 int talk_next_id();  // also numbers the invitations to chat rooms
 
-// The new talk's id. With at_once, and for a partner on another server, the caller sends the request himself.
+// The new talk's id. With at_once, and for a partner on another server, the caller sends the request himself. The name
+// of the latter comes with the answer.
 int talk_create(const talk_party& starter, request_style style, const talk_party& partner,
                 std::string_view partner_language, bool check_state);
 void talk_check_other_users_state(int id);  // says so if the partner is idle or offline

@@ -87,12 +87,12 @@ void post(int request_id, int arg, const web_target& to, std::string_view lines,
     c->request_arg = arg;
     c->request_deadline = time_now() + request_limit_s + more_time_s;
     c->on_result = std::move(on_result);
+    std::string request = "POST /parlevo HTTP/1.0 200\r\n";
+    request.append(lines).append("Content-Length: " + std::to_string(body.size()) + "\r\n\r\n");
+    request.reserve(request.size() + body.size() + 2);  // a body may be large, and to grow is to copy it
+    request.append(body).append("\r\n");
     // In one piece, so that the limit on waiting output cannot refuse the end of it.
-    chan_send(*c, std::string("POST /parlevo HTTP/1.0 200\r\n")
-                      .append(lines)
-                      .append("Content-Length: " + std::to_string(body.size()) + "\r\n\r\n")
-                      .append(body)
-                      .append("\r\n"));
+    chan_send(*c, request);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 
 #include "account/user_search.h"
 #include "base/emsg.h"
+#include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
@@ -28,6 +29,8 @@ namespace {
 
 constexpr std::string_view presence_in_details_since = "2.1g";
 constexpr std::string_view newer_search_since = "2.2c";
+constexpr std::string_view names_since = "2.9e";
+constexpr size_t name_max_bytes = 99;
 constexpr int largest_clock_difference_s = 5 * 24 * 60 * 60;
 // A slave may ask for a user before that user's own server has joined; but not for ever more of them.
 constexpr size_t most_watched_strangers = 100'000;
@@ -73,6 +76,13 @@ void drop_password_and_rights(Uinf& user) {
     uinfo_sets(user, user_text::pass, "");
     uinfo_sets(user, user_text::communicate_with, "");
     uinfo_seti(user, user_int::permissions, 0);
+}
+
+void send_name(chan& link, const Uinf& user) {
+    const bool is_hidden = uinfo_deleted(user) || uinfo_getf(user, user_flag::local_visible);
+    if (is_hidden || !link_peer_is_at_least(link, names_since)) return;
+    slave_send_data(link, "user_name",
+                    str_format("%d %d %s\n", user.hid, user.uid, lib_string_encode(uinfo_display(user)).c_str()));
 }
 
 // The request id tells the user, below the ids that others use.
@@ -124,6 +134,11 @@ void master_usertoslave(int slave_hid, int hid, int uid, int state, int seconds_
         user_state_send(*link, hid, uid, state, seconds_ago, message);
     else
         imsg("Host %d not connected in master_usertoslave\n", slave_hid);
+}
+
+void master_tell_name(const Uinf& user) {
+    for (const int server_hid : online_servers_interested(user.hid, user.uid))
+        if (chan* link = master_link_to(server_hid)) send_name(*link, user);
 }
 
 void online_tellthem(int hid, int uid, int state, int seconds_ago, std::string_view message) {
@@ -192,6 +207,7 @@ void tomaster_user_updates(chan& link, const link_message& message) {
 
     auto& watched = users_of_slaves[asker].watched;
     if (want) {
+        if (const Uinf* user = uinfo_find(hid, uid)) send_name(link, *user);
         user_state_send(link, hid, uid, user_state_get(hid, uid), user_state_get_online_ago(hid, uid),
                         user_state_get_status_message(hid, uid, false));
         if (watched.size() >= most_watched_strangers && !uinfo_find(hid, uid)) return;
@@ -238,6 +254,14 @@ void tomaster_user_list(chan& link, const link_message& message) {
 }
 
 // ---- On a slave
+
+void toslave_user_name(chan&, const link_message& message) {
+    std::string_view rest = message.data;
+    const text_piece hid = token_next(rest, " "), uid = token_next(rest, " "), name = token_next(rest, "\r\n");
+    if (!name) return;
+    const std::string display = lib_string_decode(*name);
+    user_state_set_name(str_to_int(*hid), str_to_int(*uid), stringwidth(str_until(display, "\r\n"), name_max_bytes));
+}
 
 void toslave_user_states(chan& link, const link_message& message) {
     apply_states(link, message.data, user_state_is_watched, [] {});

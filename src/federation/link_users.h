@@ -14,6 +14,7 @@ void slave_send_user_details(const Uinf& user);
 void slave_tellusabout(int hid, int uid, bool want);  // whether the master is to report his presence
 void slave_usertomaster(int hid, int uid, int state, int seconds_ago, std::string_view message);
 void master_usertoslave(int slave_hid, int hid, int uid, int state, int seconds_ago, std::string_view message);
+void master_tell_name(const Uinf& user);  // the slaves who asked about him
 void online_tellthem(int hid, int uid, int state, int seconds_ago, std::string_view message);  // all slaves who asked
 
 // ---- False when the link does not take it.
@@ -38,6 +39,7 @@ void tomaster_user_list(chan& link, const link_message& message);
 // to them, so their numbers must not go to others.
 void slave_ask_for_lost_users(chan& link);
 void toslave_lost_user(chan& link, const link_message& message);
+void toslave_user_name(chan& link, const link_message& message);
 void toslave_user_states(chan& link, const link_message& message);
 void toslave_user_details_confirm(chan& link, const link_message& message);
 void toslave_resend_users(chan& link, const link_message& message);

@@ -184,6 +184,7 @@ constexpr link_row messages[] = {
     {"user_details_confirm", toslave_user_details_confirm},
     {"user_search_results", toslave_answer},
     {"reply_user_list", toslave_answer},
+    {"user_name", toslave_user_name},
     {"user_states", toslave_user_states},
     {"resend_users", toslave_resend_users},
     {"group_details", toboth_group_details},

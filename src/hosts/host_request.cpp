@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr size_t spare_bytes = 2000;  // for the leading fields and the boundaries
+
 // What every host command begins with.
 std::array<sform_field, 3> leading_fields(std::string_view command) {
     return {{{"cmd", "host_cmd"}, {"host_id", host_id()}, {"host_cmd", command}}};
@@ -56,6 +58,7 @@ void hosts_mime_request(int request_id, int arg, int hid, std::string_view comma
     const hosts* to = receiver(request_id, arg, hid, command, on_result);
     if (!to) return;
     std::string body;
+    body.reserve(parts.size() + spare_bytes);  // may be large, and to grow is to copy it
     for (const sform_field& field : leading_fields(command))
         str_appendf(body, "--%s\r\nContent-Disposition: form-data; name=\"%s\"\r\n\r\n%s\r\n",
                     std::string(boundary).c_str(), std::string(field.name).c_str(), field.value.c_str());

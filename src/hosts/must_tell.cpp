@@ -66,6 +66,8 @@ int current_request_id = 1;
 
 constexpr int compared_files = 2 * 10;  // the latest: a message for many members brings the same ones again and again
 
+constexpr size_t piece_bytes = 64 << 10;
+
 std::map<int, int> file_uses;  // by number: how many commands bring it
 int last_file = 0;
 
@@ -73,13 +75,23 @@ std::string stored_file(int number) {
     return file_work(str_format("host_file_%d.dat", number));
 }
 
+// In pieces, for a file may be large, and new memory for all of it takes longer than reading it.
+bool is_stored(int number, std::string_view data) {
+    const disk_file file(stored_file(number), open_for::reading);
+    if (!file || file.size() != std::ssize(data)) return false;
+    std::string piece(piece_bytes, '\0');
+    for (size_t done = 0; done < data.size(); done += piece.size()) {
+        piece.resize(std::min(piece.size(), data.size() - done));
+        if (!file.read_at(done, piece.data(), piece.size()) || !data.substr(done).starts_with(piece)) return false;
+    }
+    return true;
+}
+
 // The number under which the bytes are stored; 0 when the disk refuses.
 int store_file(std::string_view data) {
     int compared = 0;
-    for (auto each = file_uses.rbegin(); each != file_uses.rend() && compared < compared_files; ++each, ++compared) {
-        const std::string path = stored_file(each->first);
-        if (lib_file_size(path) == std::ssize(data) && lib_file_read2(path, false) == data) return each->first;
-    }
+    for (auto each = file_uses.rbegin(); each != file_uses.rend() && compared < compared_files; ++each, ++compared)
+        if (is_stored(each->first, data)) return each->first;
     if (!kalto_disk_space_ok_to_add(std::ssize(data)) ||
         !file_replace(stored_file(last_file + 1), data, {.mode = file_mode}))
         return 0;
@@ -103,18 +115,18 @@ bool store_files(tell_entry& entry, const std::vector<told_file>& files) {
             return false;
         }
         file_uses[number]++;
-        entry.files.push_back({number, each.name, each.content_type});
+        entry.files.push_back({number, std::string(each.name), std::string(each.content_type)});
     }
     return true;
 }
 
 // Nothing when one of them is gone.
-std::optional<std::vector<told_file>> read_files(const tell_entry& entry) {
-    std::vector<told_file> files;
+std::optional<std::vector<std::string>> read_files(const tell_entry& entry) {
+    std::vector<std::string> files;
     for (const file_ref& each : entry.files) {
         std::optional<std::string> data = lib_file_read2(stored_file(each.number), false);
         if (!data) return std::nullopt;
-        files.push_back({each.name, each.content_type, std::move(*data)});
+        files.push_back(std::move(*data));
     }
     return files;
 }
@@ -219,7 +231,10 @@ void remove_first_entry(int hid, tell_queue& queue) {
 }
 
 void add_loaded_entry(tell_queue& queue, tell_entry entry) {
-    for (const file_ref& each : entry.files) file_uses[each.number]++;
+    for (const file_ref& each : entry.files) {
+        file_uses[each.number]++;
+        last_file = std::max(last_file, each.number);  // even if it is gone: it must not become somebody else's
+    }
     add_entry(queue, std::move(entry));
 }
 
@@ -278,12 +293,14 @@ void hosts_must_tell_process(int hid, tell_queue& queue) {
 
     queue.request_id = next_request_id();  // first, for a failure is told before the call returns
     const tell_entry& entry = queue.entries.front();
-    const std::optional<std::vector<told_file>> files = queue.leaves_files ? std::nullopt : read_files(entry);
-    queue.leaves_files = !files;
-    if (files && !files->empty())
-        must_tell_upper.send(queue.request_id, hid, entry.data, *files, host_must_tell_callback);
+    const std::optional<std::vector<std::string>> bytes = queue.leaves_files ? std::nullopt : read_files(entry);
+    std::vector<told_file> files;
+    for (size_t n = 0; bytes && n < bytes->size(); n++)
+        files.push_back({entry.files[n].name, entry.files[n].content_type, (*bytes)[n]});
+    if (!files.empty())
+        must_tell_upper.send(queue.request_id, hid, entry.data, files, host_must_tell_callback);
     else
-        hosts_request(queue.request_id, hid, hid, entry.command, files ? entry.data : data_without_files(entry),
+        hosts_request(queue.request_id, hid, hid, entry.command, bytes ? entry.data : data_without_files(entry),
                       host_must_tell_callback);
 }
 

@@ -19,7 +19,7 @@
 constexpr size_t hosts_must_tell_max_entries = 100'000, hosts_must_tell_max_bytes = 64 << 20;
 
 struct told_file {
-    std::string name, content_type, data;
+    std::string_view name, content_type, data;
 };
 
 // The data are fields as hosts_request takes them. True when the command is on the disk. False, with a line in the

@@ -98,6 +98,8 @@ std::string host_query(const umessage_parameters& request) {
 
 // ---- With files, as a multipart form
 
+constexpr size_t part_head_bytes = 300;  // roughly: more for a long name costs time, and nothing else
+
 void ask_with_files(int request_id, int arg, int hid, const std::vector<host_field>& fields,
                     const std::vector<told_file>& files, const web_result_callback& on_result, int more_time_s = 0) {
     std::vector<std::string_view> blocks;
@@ -106,6 +108,9 @@ void ask_with_files(int request_id, int arg, int hid, const std::vector<host_fie
     const std::string boundary = cgi_create_mime_boundary(blocks);
 
     std::string parts;
+    size_t bytes = 0;
+    for (const std::string_view each : blocks) bytes += each.size() + part_head_bytes;
+    parts.reserve(bytes);
     for (const host_field& each : fields) parts += cgi_mime_parameter(each.name, each.value, boundary);
     for (int k = 0; const told_file& each : files)
         parts.append(cgi_mime_file_parameter(cmd_attach_var(k++), each.name, each.content_type, boundary))

@@ -95,6 +95,7 @@ void guest_replaced(int uid) {
 
         .created = created,
         .changed = user_register,
+        .renamed = master_tell_name,
         .friends_changed = gateways_user_friends_changed,
         .prefs_changed = gateways_user_prefs_changed,
         .deleting = deleting,

@@ -21,6 +21,7 @@
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"
+#include "users/online_servers.h"
 #include "users/user_create.h"
 #include "users/user_notices.h"
 #include "users/user_prefs.h"
@@ -268,7 +269,9 @@ bool user_is_friend(int uid, int friend_hid, int friend_uid, std::string_view ad
 std::string friend_shown_name(int uid, const friend_entry& entry) {
     const bool follows = !(entry.flags & friend_renamed) && user_value_true(uid, "update_friend_names");
     const Uinf* user = follows ? uinfo_find(entry.hid, entry.uid) : nullptr;
-    return user ? uinfo_display_guest_translate(user) : entry.display;
+    if (user) return uinfo_display_guest_translate(user);
+    const std::string heard = follows ? user_state_get_name(entry.hid, entry.uid) : "";
+    return heard.empty() ? entry.display : heard;
 }
 
 // Made anew each time: names change, and the absent come back, without a word to the list.

@@ -132,6 +132,15 @@ bool user_state_is_watched(int hid, int uid) {
     return found != remote_states.end() && found->second.interest > 0;
 }
 
+void user_state_set_name(int hid, int uid, std::string_view display) {
+    if (user_state_is_watched(hid, uid)) user_state_find(hid, uid).display = display;
+}
+
+std::string user_state_get_name(int hid, int uid) {
+    const auto found = remote_states.find(presence_key(hid, uid));
+    return found == remote_states.end() ? "" : found->second.display;
+}
+
 void user_state_request_updates(const chan* master_link) {
     if (!master_link) return;
     imsg("user_state_request_updates()\n");

@@ -29,5 +29,7 @@ void online_free_all();
 // ---- On a slave
 
 bool user_state_is_watched(int hid, int uid);
+void user_state_set_name(int hid, int uid, std::string_view display);  // of one who is watched
+std::string user_state_get_name(int hid, int uid);                     // "" when it is not known
 void user_state_request_updates(const chan* master_link);  // after logging in there, for all who are watched
 void user_state_expire_remote();                           // the master is lost: nothing is known of anybody elsewhere

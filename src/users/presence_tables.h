@@ -21,6 +21,7 @@ struct user_state {
     int interest = 0;         // how many lists here hold him
     time_t online_since = 0;  // when he was last online; 0: not known
     std::string status_message;
+    std::string display;  // "" until the master has told it
 };
 
 extern std::unordered_map<uint64_t, user_state> remote_states;

@@ -27,6 +27,7 @@ struct user_notice_lists {
     // ---- His account
     void (*created)(int uid);
     void (*changed)(const Uinf& user);  // here, and it is saved
+    void (*renamed)(const Uinf& user);  // or new; on the master also one of another server
     void (*friends_changed)(int uid);
     void (*prefs_changed)(int uid);
     void (*deleting)(int hid, int uid);  // his record still stands

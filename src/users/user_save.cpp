@@ -51,6 +51,7 @@ bool uinfo_save(Uinf& changed, bool local_change) {
         tmsg("Ignoring uinfo_save() on identical version number\n");
         return true;
     }
+    const bool renamed = uinfo_display(stored) != uinfo_display(changed);
     const bool locks_out = local && stored && loggedin_change_locks_out(*stored, changed);
     uinfo_save_to_external_process(stored, changed);  // clears pass_changed
 
@@ -62,6 +63,7 @@ bool uinfo_save(Uinf& changed, bool local_change) {
 
     if (local && may_change_who_is_first(changed)) user_refind_first_user();
     if (local_change) user_notices.changed(changed);
+    if (renamed) user_notices.renamed(changed);
     if (local && group_is_root(changed) != was_root) user_admin_changed(changed);
     if (local) loggedin_user_changed(changed, locks_out);
     return true;

@@ -128,7 +128,10 @@ void wait_park_again(chan& c, int timeout_s, int argument, wait_handler_fn handl
 web_result_callback host_wait_command_cb(const chan& c) {
     return [ticket = wait_ticket_for(c.id)](const web_result& result) {
         tmsg("host_wait_command_cb(%d,%d,%d,%d)\n", result.request_id, result.arg, result.ok, result.final);
-        wait_ticket_results(ticket, result.arg, result.ok, result.final, result.text);
+        if (result.ok && !hosts_is_answer(result.text))
+            wait_ticket_results(ticket, result.arg, false, result.final, lang_get("No reply from remote server"));
+        else
+            wait_ticket_results(ticket, result.arg, result.ok, result.final, result.text);
     };
 }
 

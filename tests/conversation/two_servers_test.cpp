@@ -31,6 +31,7 @@ TEST(TwoServers, AUserOfTheOtherJoinsARoomAndATalkAndHasHisTranscriptsAtHome) {
     EXPECT_HAS(ann.send("cmd_talk_refresh", {{"tid", "2"}}).body, "just us");
     bob.send("cmd_talk_leave", {{"hid", "1"}, {"tid", "2"}});
     EXPECT_TRUE(eventually([&] { return contains(message_of(bob, 2), "Bob: just us"); })) << bob.last.body;
+    EXPECT_HAS(bob.last.body, "Bob: [Waiting for Bob to respond...]");
 }
 
 TEST(TwoServers, AnEncryptedRoomAsksTheOtherForACertificateThatItHasNotSeen) {

@@ -2,6 +2,7 @@
 #include <csignal>
 
 #include "account/answers.h"
+#include "base/lib_encode.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "support/test_network.h"
@@ -53,6 +54,11 @@ TEST_F(Network, UsersFindWatchAndWriteToEachOther) {
     EXPECT_TRUE(sees(bob, cid, 1));
     ASSERT_TRUE(cid.login());
     EXPECT_TRUE(sees(bob, cid, 2));
+    for (const char* name : {"Cid: the 2nd", "Cidney"}) {
+        cid.send("r_setuser", {{"display", name}});
+        EXPECT_TRUE(eventually([&] { return contains(bob.send("cmd_friends").body, lib_string_encode(name)); }))
+            << name;
+    }
     EXPECT_EQ(column_of(bob.send("user_list", named(cid)), "user", 2), "2") << bob.last.body;
 
     const std::string text = std::string(9000, 'x') + " the end";

@@ -135,6 +135,21 @@ TEST_F(MustTell, APageIsNoAnswerAndFilesThatCannotBeTakenAreNamedInstead) {
     EXPECT_FALSE(server.exists("work/host_file_3.dat"));
 }
 
+// Or the command that still names it would bring what somebody else has sent.
+TEST(MustTellFiles, TheNumberOfALostOneGoesToNoOther) {
+    data_dir dir;
+    set_host_id(1);
+    hosts_set({2, "a", "127.0.0.1", free_port(), "/parlevo", ""});
+    write_file(dir / queue_file, "100\n" + entry("send_message", "message=Old&is_encrypted=0:7|gone.txt|x/y"));
+    hosts_must_tell_init();
+    for (const char* bytes : {"AB", "AB", "CD"})
+        EXPECT_TRUE(hosts_must_tell(2, "send_message", "message=New&is_encrypted=0", {{"new.txt", "x/y", bytes}}));
+    EXPECT_FALSE(file_exists(dir / "work/host_file_7.dat"));
+    EXPECT_EQ(read_file(dir / "work/host_file_8.dat") + read_file(dir / "work/host_file_9.dat"), "ABCD");
+    hosts_must_tell_free();
+    chan_exit();
+}
+
 TEST(MustTellLimits, TheCallerIsToldWhatWasNotQueued) {
     data_dir dir("log_warning on 1MB 2 flush");
     set_host_id(1);

@@ -194,6 +194,14 @@ TEST_F(Request, AServersLateAnswerDoesNotGoToTheNextRequestOnTheConnection) {
     }
 }
 
+TEST_F(Request, APageIsNoAnswerOfAnotherServer) {
+    chan& c = open_chan();
+    test_handler = [](chan& asker) {
+        park(asker), host_wait_command_cb(asker)({.ok = true, .text = "<!DOCTYPE html>"});
+    };
+    EXPECT_TRUE(body_of(serve(c, get_request("/?cmd=test&x=1"))).starts_with("0 0 asked No reply from remote server"));
+}
+
 TEST_F(Request, AnAnswerThatComesAtOnceGivesOneReplyAndKeepsTheFields) {
     const auto show = [](const wait_answer& answer) { hprintf("%d %s", answer.final, answer.text.c_str()); };
     for (const bool always_final : {false, true}) {
