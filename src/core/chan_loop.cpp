@@ -75,7 +75,9 @@ void run_callback(chan& c, chan_callback callback, bool is_read) {
 }
 
 void serve(chan& c, bool read, bool write) {
-    if (std::exchange(c.read_again, false) || read) run_callback(c, c.on_read, true);
+    // Before a backlog's turn nothing may be begun, or its next request would be taken for one that has a turn already.
+    const bool again = std::exchange(c.read_again, false) && wants_read(c);
+    if (again || read) run_callback(c, c.on_read, true);
     if (!c.is_open() || c.connecting) return;
 
     c.due = c.read_again;
