@@ -221,6 +221,7 @@ struct running_search {
     const fts_options options;
     const fts_query query;
     fts_result& result;
+    // To the end, even if the indexer replaces them between two steps: words and postings fit only each other.
     const std::shared_ptr<index_files> files = open_index(options);
     const fts_xtable table = fts_table_init(options);
     const int num_terms = int(std::min(query.terms.size(), fts_max_terms));
