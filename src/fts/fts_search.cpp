@@ -305,7 +305,8 @@ void rank_next(running_search& search) {
         search.result.hits.push_back(hit);
 }
 
-// False when there is nothing left to do.
+// False when there is nothing left to do. No step may grow with the index: `wtotal` bounds what is read of a word, and
+// so the sorting of it.
 bool take_step(running_search& search) {
     if (!search.files->words || !search.files->points) return false;
     if (read_known(*search.files)) return true;
