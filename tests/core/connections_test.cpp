@@ -163,10 +163,11 @@ TEST(Connections, SslWorksFromNothingAndFollowsItsFiles) {
     connection::tls_to(server.ssl_port).close();  // a browser that just hangs up
     connection::to(server.ssl_port).close();
 
-    // Requests of a record each that arrive together.
+    // Requests of a record each that arrive together, and with them the end.
     connection quick = connection::tls_to(server.ssl_port);
     kill(server.pid(), SIGSTOP);
     for (int i = 0; i < 5; i++) quick.send(kept_request);
+    quick.end_tls();
     kill(server.pid(), SIGCONT);
     for (int i = 0; i < 5; i++) EXPECT_EQ(next_reply(quick), blank_reply("keep-alive"));
 
