@@ -65,7 +65,8 @@ public:
         text_.append(input).append(sizeof(uint64_t), '\0');  // whole words are read, also at the end
     }
 
-    // Returns the one before it in its chain.
+    // Returns the one before it in its chain. Positions must come in order and only once: one that came twice would be
+    // its own predecessor, and give a match at the distance 0.
     int insert(int position) {
         const uint32_t three_bytes = get_le32(text_.data() + position) << 8;
         int& newest = head_.data()[three_bytes * 0x9e3779b1 >> (32 - hash_bits)];
@@ -83,6 +84,8 @@ public:
         const int* previous = previous_.data();
         const int enough = std::min(level_.nice_match, most);
         match best;
+        // `previous` is a ring: what a candidate beyond `oldest` had there may be overwritten, so its link is not
+        // followed.
         for (int tries = to_beat >= level_.good_match ? level_.max_chain / 4 : level_.max_chain;
              tries > 0 && candidate >= oldest; tries--, candidate = previous[candidate & (window_bytes - 1)]) {
             // Most candidates fail at the bytes that would make them the best.

@@ -101,6 +101,7 @@ std::vector<int> leaves_by_depth(std::vector<uint32_t> weights) {
 }
 
 // Two of the deepest leaves go: one takes their parent's place, the other becomes the sibling of a shallower leaf.
+// There is one as long as the leaves are no more than 2 to the power of `limit`.
 void limit_depth(std::vector<int>& counts, size_t limit) {
     for (size_t depth = counts.size() - 1; depth > limit; depth--) {
         while (counts[depth] > 0) {
@@ -307,6 +308,7 @@ inline void block_writer::add(deflate_symbol symbol, int input_bytes) {
     block_.symbols.push_back(symbol);
     block_.input_bytes += input_bytes;
     const size_t count = block_.symbols.size();
+    // The block in which the input ends stays open for finish(), which marks it as the last.
     const bool is_due =
         count == max_block_symbols || (count % symbols_between_estimates == 0 && ends_early_ && pays_to_end(block_));
     if (is_due && block_.input_bytes < rest_.size()) write_block(false);

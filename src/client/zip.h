@@ -25,5 +25,6 @@ enum class zip_result {
 };
 
 // A missing archive is made. A name that it has already and a file that cannot be opened are left out, with an error
-// in the log, and are no failure. After a failure, which is logged too, the archive is as it was.
+// in the log, and are no failure. After a failure, which is logged too, the archive is as it was. But a kill leaves one
+// without a directory, so it should be a copy that nobody uses yet.
 [[nodiscard]] zip_result zip_add(const std::string& archive, std::span<const zip_source> sources);

@@ -88,7 +88,7 @@ chan* chan_new(chan_class limit) {
     int id = next_id();
     chan& c = *(chans[id] = std::make_unique<chan>());
     c.id = id;
-    c.created = c.last_activity = c.last_read = c.last_write = time_now();
+    c.created = c.last_activity = c.last_read = c.last_write = c.taken_time = time_now();
     dmsg("created chan %d\n", id);
     return &c;
 }

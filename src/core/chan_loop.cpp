@@ -75,12 +75,16 @@ void run_callback(chan& c, chan_callback callback, bool is_read) {
 }
 
 void serve(chan& c, bool read, bool write) {
-    if (std::exchange(c.read_again, false) || read) run_callback(c, c.on_read, true);
+    // Who waits for his turn reads on after it. Sooner, a next request would find him in line already and get no turn,
+    // and the end of the stream would take away the one that waits.
+    const bool again = std::exchange(c.read_again, false) && !c.in_turn;
+    if (again || read) run_callback(c, c.on_read, true);
     if (!c.is_open() || c.connecting) return;
 
     c.due = c.read_again;
     if (write || wants_write(c)) run_callback(c, c.on_write, false);
-    if (c.is_open() && wants_read(c) && c.ssl_state && tcp_ssl_has_input(*c.ssl_state)) chan_read_again(c);
+    if (c.is_open() && !c.in_turn && wants_read(c) && c.ssl_state && tcp_ssl_has_input(*c.ssl_state))
+        chan_read_again(c);
     chan_watch(c);
 }
 

@@ -43,8 +43,10 @@ std::optional<deletion_set> take_list(const fts_options& options) {
     return removed;
 }
 
+// A word keeps its place for ever, even without postings: the hash files are written later than words.fts, and until
+// then, or after a kill, the old ones must still lead to it.
 struct rewrite {
-    std::vector<fts_word_record> words;  // as they are to be, in their old places
+    std::vector<fts_word_record> words;  // as they are to be
     int total_items;
 };
 
@@ -120,6 +122,7 @@ bool fts_rename_both(const fts_options& options) {
     return true;
 }
 
+// The words go last here: without them the others would be taken for the rest of a switch.
 void discard_new_files(const fts_options& options) {
     for (const char* name : {"point_n.fts", "groups_n.fts", "words_n.fts"}) unlink(fts_dir(options, name).c_str());
 }
@@ -152,6 +155,7 @@ bool fts_expire(fts_index& index, const std::function<bool()>& is_exit) {
         index.words.entries[place].record = result->words[place];
     index.total_items = index.total_stored = result->total_items;
 
+    // Only now, since a list that is applied again after a kill finds nothing more to remove.
     const std::string list = fts_dir(options, "expire.do");
     if (unlink(list.c_str()) == 0 || errno == ENOENT) return true;
     emsg("Couldn't remove file {%s} \n", list.c_str());

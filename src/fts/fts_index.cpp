@@ -106,7 +106,7 @@ chain_writes plan_writes(fts_index& index, int64_t file_end) {
     return writes;
 }
 
-// Those that lie close together go in one write, with what stands between them.
+// Those that lie close together go in one write, with what stands between them: nobody else writes there.
 bool write_patches(disk_file& file, std::vector<patch>& patches, int64_t file_end) {
     std::ranges::sort(patches, {}, &patch::offset);
     std::string run;

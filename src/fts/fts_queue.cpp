@@ -17,7 +17,8 @@ namespace {
 constexpr size_t record_head_bytes = 12;
 constexpr size_t read_piece_bytes = 256 * 1024;
 
-// Never replaces a file: the other program may be reading it.
+// Never replaces a file: the other program may be reading it. A kill in between leaves one file under both names, whose
+// lines are then worked twice, which both queues bear.
 bool safe_rename(const std::string& from, const std::string& to) {
     if (link(from.c_str(), to.c_str()) == 0) return unlink(from.c_str()) == 0;
     if (errno != EEXIST) emsg("fts_rename(%s,%s) failed (%s)\n", from.c_str(), to.c_str(), strerror(errno));

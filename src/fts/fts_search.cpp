@@ -221,6 +221,7 @@ struct running_search {
     const fts_options options;
     const fts_query query;
     fts_result& result;
+    // To the end, even if the indexer replaces them between two steps: words and postings fit only each other.
     const std::shared_ptr<index_files> files = open_index(options);
     const fts_xtable table = fts_table_init(options);
     const int num_terms = int(std::min(query.terms.size(), fts_max_terms));
@@ -304,7 +305,8 @@ void rank_next(running_search& search) {
         search.result.hits.push_back(hit);
 }
 
-// False when there is nothing left to do.
+// False when there is nothing left to do. No step may grow with the index: `wtotal` bounds what is read of a word, and
+// so the sorting of it.
 bool take_step(running_search& search) {
     if (!search.files->words || !search.files->points) return false;
     if (read_known(*search.files)) return true;

@@ -52,7 +52,8 @@ bool is_command(const fts_queue_record& record, const fts_queue_record& command)
     return record.gid == command.gid && record.number == command.number;
 }
 
-// The file, or the place reached in it, is given up only when its postings are written.
+// The file, or the place reached in it, is given up only when its postings are written: items that come again after a
+// kill do no harm, but nobody would miss those that never come.
 void fts_add_queue_process(fts_work& work) {
     fts_index& index = work.index;
     const std::string path = fts_dir(index.options, "add.fts");
@@ -78,7 +79,9 @@ void fts_add_queue_process(fts_work& work) {
             work.need_index_write = true;
         }
     }
-    if (!fts_cache_write(index) || !records || !fts_set_queue_upto(index.options, 0)) return;
+    // The place goes before the file, or the next file's items up to there would be passed over.
+    if (!fts_cache_write(index) || !fts_set_queue_upto(index.options, records ? 0 : records.offset()) || !records)
+        return;
     if (unlink(path.c_str()) != 0) {
         emsg("Could not remove (%s) %s\n", path.c_str(), strerror(errno));
         index.failed = true;  // or it would be added again and again

@@ -227,7 +227,7 @@ void remove_first_entry(int hid, tell_queue& queue) {
     queue.leaves_files = false;
     queue.broken_off = 0;
     if (!struck_out) write_whole_file(hid, queue);
-    drop_files(gone);
+    drop_files(gone);  // last, since a kill before that brings the command back
 }
 
 void add_loaded_entry(tell_queue& queue, tell_entry entry) {
@@ -291,7 +291,8 @@ void hosts_must_tell_process(int hid, tell_queue& queue) {
     // Each of a message's many copies sets off a try, and files take time to read.
     if (!queue.entries.front().files.empty() && queue.failed == time_now()) return;
 
-    queue.request_id = next_request_id();  // first, for a failure is told before the call returns
+    // First, for a failure may be told before the call returns. It must leave the entry there, whose data are in use.
+    queue.request_id = next_request_id();
     const tell_entry& entry = queue.entries.front();
     const std::optional<std::vector<std::string>> bytes = queue.leaves_files ? std::nullopt : read_files(entry);
     std::vector<told_file> files;

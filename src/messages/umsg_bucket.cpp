@@ -236,6 +236,8 @@ std::optional<umsg> umsg_bucket::read(int mid) const {
     return message;
 }
 
+// A kill between the two writes leaves a record that no index line names, which does no harm: what is live is only what
+// the index says, and the next record goes behind it.
 bool umsg_bucket::append(const umsg& m) {
     const umsg_slot index = {{m.type, m.folder_num, m.read != 0, m.marked, m.trash, m.replied},
                              true,

@@ -78,6 +78,8 @@ private:
     std::array<char, records_at> front_;  // the file up to its first record
 };
 
+// Not to be kept beyond the call that opened it: each writes its own copy of the index, so two of one file would undo
+// each other's changes, and we open a second one as soon as the first is no longer among the few that stay open.
 using bucket_ptr = std::shared_ptr<umsg_bucket>;
 
 std::string file_msg_dat(int uid, int mid);

@@ -51,11 +51,14 @@ bool is_pending_reminder(const umsg_slot& slot) {
 // One change, made to one message of a store after another.
 class store_edit {
 public:
+    // Made before any bucket is open: the first look at a summary after a crash opens them all anew.
     store_edit(int uid, const umsg_change& change, bool automatic = false)
-        : uid_(uid), change_(change), automatic_(automatic), user_(umsg_log_user_short(uid)) {}
+        : uid_(uid), change_(change), automatic_(automatic), user_(umsg_log_user_short(uid)) {
+        (void)umsg_get_summary(uid);
+    }
 
     void apply(umsg_bucket& bucket, int mid);
-    umsg_outcome finish();
+    umsg_outcome finish();  // until then the summary's first ids may name messages that have left their kind
 
 private:
     void log(int mid, const umsg_slot& before, const umsg_slot& after) const;
@@ -86,7 +89,7 @@ void store_edit::apply(umsg_bucket& bucket, int mid) {
     umsg_bucket_changed(summary, mid);
     if (after.live) {
         umsg_count_in(summary, mid, after);
-    } else {
+    } else {  // a kill from here on leaves files that nobody finds, but never a message without its files
         for (int n = 0; n < before.num_attachments; n++) umsg_remove_file(uid_, mid, n);
         if (bucket.live_count() == 0 && umsg_bucket_remove(uid_, mid)) summary.quota_used -= bucket.size();
     }

@@ -2,6 +2,7 @@
 #include <openssl/x509.h>
 #include <sys/stat.h>
 
+#include <csignal>
 #include <filesystem>
 #include <thread>
 
@@ -161,6 +162,14 @@ TEST(Connections, SslWorksFromNothingAndFollowsItsFiles) {
     EXPECT_EQ(over_ssl(get_request("/blank.htm", "Connection: keep-alive\r\nUser-Agent: MSIE 6.0\r\n")), blank_reply());
     connection::tls_to(server.ssl_port).close();  // a browser that just hangs up
     connection::to(server.ssl_port).close();
+
+    // Requests of a record each that arrive together, and with them the end.
+    connection quick = connection::tls_to(server.ssl_port);
+    kill(server.pid(), SIGSTOP);
+    for (int i = 0; i < 5; i++) quick.send(kept_request);
+    quick.end_tls();
+    kill(server.pid(), SIGCONT);
+    for (int i = 0; i < 5; i++) EXPECT_EQ(next_reply(quick), blank_reply("keep-alive"));
 
     auto reloaded_key_is_the_first = [&] {
         EXPECT_TRUE(server.reload());

@@ -228,6 +228,14 @@ TEST_F(Store, WhatAKillLeavesHalfWrittenIsMended) {
     expect_counted_right();
 }
 
+TEST_F(Store, TheFirstChangeAfterACrashIsNotUndoneByTheNext) {
+    crash_during([] { fill(3); });
+    EXPECT_EQ(umsg_modify_list(bob, id_list{1, 2}, {.remove = true}).count, 2);
+    restart();
+    EXPECT_EQ(ids(), id_list{3});
+    expect_counted_right();
+}
+
 TEST_F(Store, ABroadcastThatWasGivenBeforeACrashIsNotGivenAgain) {
     umsg broadcast = {.owner_uid = broadcast_store_uid, .mid = 1, .read = 2};
     fill(1);

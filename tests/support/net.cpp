@@ -114,6 +114,10 @@ connection::~connection() {
     close();
 }
 
+void connection::end_tls() {
+    SSL_shutdown(ssl_);
+}
+
 void connection::close() {
     SSL_free(std::exchange(ssl_, nullptr));
     if (fd_ >= 0) ::close(std::exchange(fd_, -1));
