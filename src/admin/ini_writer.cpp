@@ -7,6 +7,7 @@
 #include "admin/cmd_help.h"
 #include "base/dlib.h"
 #include "base/emsg.h"
+#include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/outside.h"
@@ -16,15 +17,20 @@
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "core/tcp_ssl.h"
 #include "core/tcplib.h"
 #include "shell/shell.h"
 #include "web/form.h"
 #include "web/lang.h"
+#include "web/lang_words.h"
 #include "web/request.h"
 
 namespace {
 
 constexpr const char* backup_file = "parlevosvr.ini.backup";
+constexpr int highest_port = 65535;
+constexpr int browser_chans = 6;                    // as many as one opens at a time
+constexpr int64_t settings_page_bytes = 64 * 1024;  // what it sends back, with long lists too
 
 // The first that fits a word wins, so the compounds that stand for themselves are spared by the last two.
 constexpr std::pair<const char*, const char*> default_replace_words[] = {
@@ -174,9 +180,58 @@ bool is_address_of_ours(const std::string& address) {
     return fd >= 0 && socket_close(fd);
 }
 
-// A wrong value of these shows only at the next start.
-bool keeps_server_reachable(setting which, const std::string& value) {
+constexpr setting port_settings[] = {
+    setting::port,      setting::extra_ports,      setting::ssl_port,  setting::extra_ssl_ports,
+    setting::nntp_port, setting::nntp_extra_ports, setting::smtp_port, setting::jabber_server_port,
+    setting::port_tell, setting::ssl_port_tell};
+
+bool are_ports(const std::string& value) {
+    return std::ranges::all_of(token_split(value, ", \t"), [](const std::string& word) {
+        return lib_is_number(word) && str_to_int(word) <= highest_port;
+    });
+}
+
+// The ports of the web interface, with these changes or without any.
+std::vector<int> web_ports(const ini_changes& changes) {
+    const auto value_of = [&](setting which) {
+        const auto found = changes.find(which);
+        return found == changes.end() ? ini_get(which) : found->second.at(0);
+    };
+    std::vector<int> ports;
+    for (const auto& [main, extra] :
+         {std::pair{setting::port, setting::extra_ports}, {setting::ssl_port, setting::extra_ssl_ports}})
+        for (const int port : chan_parse_ports(str_to_int(value_of(main)), value_of(extra)))
+            if (port > 0) ports.push_back(port);
+    return ports;
+}
+
+// Of those that are new the first on which nobody could reach us: another program has it, or only root may.
+std::optional<int> unusable_port(const ini_changes& changes) {
+    const std::vector<int> open = web_ports({});
+    for (int port : web_ports(changes)) {
+        if (std::ranges::count(open, port) > 0) continue;
+        const int fd = tcp_listen(port, ini_get(setting::bind_address));
+        if (fd < 0) return port;
+        socket_close(fd);
+    }
+    return std::nullopt;
+}
+
+// Our own connections take their places before any visitor's.
+bool leaves_room_for_a_browser(int max_chans) {
+    return max_chans >= browser_chans + std::ranges::count(chan_getlist(), false, &chan::accepted);
+}
+
+// A wrong value of some of these shows only at the next start.
+bool keeps_server_reachable(setting which, const std::string& value, const ini_changes& changes) {
     switch (which) {
+    case setting::port:
+    case setting::extra_ports:
+    case setting::ssl_port:
+    case setting::extra_ssl_ports: return !web_ports(changes).empty();
+    case setting::max_online_users: return str_to_int(value) > 0;
+    case setting::max_chans: return leaves_room_for_a_browser(str_to_int(value));
+    case setting::max_tcp_data_size: return lib_bytes_parse64(value) >= settings_page_bytes;
     case setting::path: return lib_exists(value + "/user_fields.dat");
     case setting::hid: return str_to_int(value) > 0;
     case setting::bind_address: return value.empty() || is_address_of_ours(value);
@@ -186,17 +241,30 @@ bool keeps_server_reachable(setting which, const std::string& value) {
 
 refusal why_unusable(const ini_changes& changes) {
     for (const auto& [which, values] : changes) {
-        const char* name = ini_row_of(which).name;
+        const ini_row& row = ini_row_of(which);
+        const char* name = row.name;
         const std::string value(values.empty() ? "" : str_trim(values[0]));
         if (value.empty() && std::ranges::count(required, which) > 0)
             return lang_stringf("The setting %s can't be empty: the server would not start again", name);
-        if (which == setting::domain && !is_host_alone(value) && value != ini_get(which))
+        if (value == ini_get(which)) continue;  // a page sends back what it has shown
+        const std::string shown = ini_is_secret(name) ? "********" : value;
+        if (const char* instead = ini_mistake_in(row, value))
+            return lang_stringf("The setting %s can't be \"%s\": write %s", name, shown.c_str(), lang_get(instead)) +
+                   ". " + site_words(row.help);
+        if (std::ranges::count(port_settings, which) > 0 && !are_ports(value))
+            return lang_stringf("The setting %s can't be \"%s\": a port is a number up to 65535", name, value.c_str());
+        if (which == setting::ssl_cipher_suite && !tcp_ssl_has_ciphers(value))
+            return lang_stringf("The setting %s can't be \"%s\": OpenSSL knows no such cipher", name, value.c_str());
+        if (which == setting::domain && !is_host_alone(value))
             return lang_stringf("The setting %s can't be \"%s\": write the name alone, such as chat.example.org", name,
                                 value.c_str());
-        if (!keeps_server_reachable(which, value) && value != ini_get(which))
+        if (!keeps_server_reachable(which, value, changes))
             return lang_stringf("The setting %s can't be \"%s\": after a restart nobody could reach the server", name,
                                 value.c_str());
     }
+    if (const std::optional<int> port = unusable_port(changes))
+        return lang_stringf(
+            "The server can't listen on port %d. Another program may have it, or it needs the rights of root", *port);
     return std::nullopt;
 }
 

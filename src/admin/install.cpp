@@ -332,6 +332,7 @@ void install_upgrade_steps(install_run& run, bool replace, bool is_new) {
     install_upgrade_ini(run);
     install_exe(run);
     install_data_files(run, !is_new || lib_exists(run.in("users.dat")));
+    install_startup_renew(run.dest);
     const bool has_moved = install_create_cmd_files(run);  // a site that began with run.sh has none
     if (!is_new && !has_moved) return;
     run.domain = lib_value_find(ini_file(), "domain");

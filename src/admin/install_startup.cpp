@@ -8,6 +8,7 @@
 
 #include "admin/install_control.h"
 #include "admin/install_ini.h"
+#include "base/dir.h"
 #include "base/emsg.h"
 #include "base/lib_encode.h"
 #include "base/lib_file.h"
@@ -90,23 +91,28 @@ std::string init_script(const std::string& dest) {
         script_line(dest, "stop").c_str());
 }
 
+// Of this installation, not of another one's.
+bool init_entry_is_ours(const std::string& dest) {
+    return str_contains(lib_file_read(init_script_path()).value_or(""), "\t" + script_line(dest, "start") + "\n");
+}
+
+void init_link_add(const run_level_link& link) {
+    if (link.for_systemd && !systemd_is_there()) return;
+    if (symlink(init_script_path().c_str(), link_path(link).c_str()) != 0 && errno != EEXIST)
+        perror(link_path(link).c_str());
+}
+
 bool init_entry_add(const std::string& dest) {
     const std::string script = init_script_path();
     if (access((init_base() + "/init.d").c_str(), W_OK) != 0 ||
         !file_replace(script, init_script(dest), {.mode = 0755}))
         return false;
-    for (const run_level_link& link : run_level_links) {
-        if (link.for_systemd && !systemd_is_there()) continue;
-        if (symlink(script.c_str(), link_path(link).c_str()) != 0 && errno != EEXIST) perror(link_path(link).c_str());
-    }
+    std::ranges::for_each(run_level_links, init_link_add);
     return true;
 }
 
 bool init_entry_remove(const std::string& dest) {
-    const std::string script = init_script_path();
-    if (!str_contains(lib_file_read(script).value_or(""), "\t" + script_line(dest, "start") + "\n") ||
-        !mem_remove(script))
-        return false;
+    if (!init_entry_is_ours(dest) || !mem_remove(init_script_path())) return false;
     for (const run_level_link& link : run_level_links) unlink(link_path(link).c_str());
     return true;
 }
@@ -239,6 +245,15 @@ bool install_startup_add(const std::string& dest) {
     pmsg("You must manually add the following line to start %s automatically\n  %s\n", kalto_program_name().c_str(),
          start.c_str());
     return false;
+}
+
+void install_startup_renew(const std::string& dest) {
+    if (geteuid() != 0 || !init_entry_is_ours(dest)) return;
+    for (const run_level_link& link : run_level_links) {
+        // Where an administrator has switched it off, a link bears the script's name too.
+        const std::string any_of_that_name = str_format("%s/rc%d.d/*parlevosvr.init", init_base().c_str(), link.level);
+        if (link.for_systemd && wild_find(any_of_that_name).names.empty()) init_link_add(link);
+    }
 }
 
 bool install_startup_remove(const std::string& dest) {

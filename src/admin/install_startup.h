@@ -12,4 +12,5 @@ bool install_unix_start_now(const std::string& dest);
 
 // An init script with its links, else two lines in rc.local. False when neither can be written; it has said what to do.
 bool install_startup_add(const std::string& dest);
+void install_startup_renew(const std::string& dest);   // an older version's entry gains what the machine needs by now
 bool install_startup_remove(const std::string& dest);  // never that of another installation

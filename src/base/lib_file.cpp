@@ -72,7 +72,7 @@ int64_t lib_ofile_size(const mfile& file) {
 }
 
 bool lib_exists_old(const std::string& path) {
-    return bool(mem_fopen(path, "rb"));
+    return !path.empty() && bool(mem_fopen(path, "rb"));
 }
 
 int64_t lib_file_size_old(const std::string& path) {

@@ -125,9 +125,13 @@ spawned::~spawned() {
 }
 
 spawned lib_spawn(std::string_view command, const std::vector<std::string>& environment, bool dies_with_us) {
-    std::vector<std::string> words = lib_spawn_word_split_with_phrases(command, spawn_max_words, true);
+    const std::vector<std::string> words = lib_spawn_word_split_with_phrases(command, spawn_max_words, true);
     if (words.empty()) return not_started(0, "Invalid process command [" + std::string(command) + "]\n");
+    return lib_spawn_words(words, environment, dies_with_us);
+}
 
+spawned lib_spawn_words(const std::vector<std::string>& words, const std::vector<std::string>& environment,
+                        bool dies_with_us) {
     lib_open_standard_files();  // so that no pipe gets one of their numbers
     pipe_ends input, output, errors;
     if (!input.open() || !output.open() || !errors.open()) return not_started(0, strerror(errno));
@@ -135,6 +139,8 @@ spawned lib_spawn(std::string_view command, const std::vector<std::string>& envi
     imsg("Creating process [%s]\n", words[0].c_str());
     for (int i = 0; i < std::ssize(words); i++) dmsg("args[%d]=[%s]\n", i, words[i].c_str());
     std::vector<char*> arguments = pointers_to(words), variables = pointers_to(environment);
+    std::string command;
+    for (const std::string& word : words) command += word + " ";
     pid_t pid = flush_and_fork();
     if (pid < 0) return not_started(pid, strerror(errno));
     if (pid == 0) {
@@ -144,8 +150,7 @@ spawned lib_spawn(std::string_view command, const std::vector<std::string>& envi
         dup2(errors.writing(), STDERR_FILENO);
         if (dies_with_us) prctl(PR_SET_PDEATHSIG, SIGKILL);
         execve(arguments[0], arguments.data(), variables.data());
-        dprintf(STDOUT_FILENO, "lib_spawn: Error on exec %.*s %s", static_cast<int>(command.size()), command.data(),
-                strerror(errno));
+        dprintf(STDOUT_FILENO, "lib_spawn: Error on exec %s%s", command.c_str(), strerror(errno));
         _exit(0);
     }
 

@@ -36,6 +36,8 @@ struct spawned {
 spawned lib_spawn(std::string_view command, const std::vector<std::string>& environment,  // "NAME=value" each
                   bool dies_with_us = false);
 spawned lib_spawn_noenv(std::string_view command);
+spawned lib_spawn_words(const std::vector<std::string>& words,  // words[0] is its path, whatever that holds
+                        const std::vector<std::string>& environment = {}, bool dies_with_us = false);
 // Without pipes or environment: it reads and writes /dev/null. Here a program that cannot be executed is a failure.
 spawned lib_spawn_unheard(const std::vector<std::string>& words);  // words[0] is its path
 

@@ -58,7 +58,7 @@ void gethostbyname_start() {
     if (access(program_path.c_str(), X_OK) != 0) {
         error = strerror(errno);
     } else {
-        program = lib_spawn_noenv('"' + program_path + '"');
+        program = lib_spawn_words({program_path});
         imsg("gethostbyname_start(%s)=%d\n", program_path.c_str(), program.pid);
         error = program.error;
     }

@@ -226,24 +226,11 @@ void add_command_line(wishes& wanted) {
     }
 }
 
-// Of a value that is taken for something else than is meant: for what, and what to write.
-const char* mistake_in(const ini_row& row, std::string_view text) {
-    switch (row.type) {
-    case ini_type::boolean:
-        return equal_nocase(text, "yes") || equal_nocase(text, "on") ? "false. Write true" : nullptr;
-    case ini_type::integer:
-    case ini_type::time:
-    case ini_type::bytes:
-        return text.empty() || text.find_first_of("0123456789") != text.npos ? nullptr : "0. Write a number";
-    default: return nullptr;
-    }
-}
-
 void put_in_force(const ini_row& row, wishes& wanted) {
     const auto found = wanted.single.find(row.index);
     const std::string* text = found == wanted.single.end() ? nullptr : &found->second;
-    if (const char* mistake = text ? mistake_in(row, *text) : nullptr)
-        emsg("%s is \"%s\" in the settings, which counts as %s\n", row.name, text->c_str(), mistake);
+    if (const char* instead = text && !text->empty() && !ini_is_secret(row.name) ? ini_mistake_in(row, *text) : nullptr)
+        emsg("%s is \"%s\" in the settings, which is misread. Write %s\n", row.name, text->c_str(), instead);
     if (row.type != ini_type::fixed_text || !loaded) {
         assign(row, text ? std::string_view(*text) : row.default_value);
         if (row.type == ini_type::repeatable) value_of(row.index).lines = std::move(wanted.repeated[row.index]);

@@ -45,6 +45,8 @@ const ini_row& ini_row_of(setting which);
 const ini_row* ini_find(std::string_view name);  // in any case; null when no setting has that name
 bool ini_is_secret(std::string_view name);       // a password setting, or what looks like a mistyped one
 const char* ini_type_name(ini_type type);        // for the documentation
+// What to write (a phrase) instead of a text that the setting would take for something else; null when it fits.
+const char* ini_mistake_in(const ini_row& row, std::string_view text);
 
 // Reading. Before the first load and after ini_free every value is empty.
 const std::string& ini_get(setting which);

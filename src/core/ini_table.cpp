@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <array>
 
+#include "base/lang_get.h"
+#include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/outside.h"
 #include "core/ini.h"
@@ -29,6 +31,14 @@ constexpr bool later_rows_name_their_version() {
     return std::ranges::all_of(ini_rows::all, [](const ini_row& row) {
         return static_cast<int>(row.index) <= last_of_first_release || row.version != first_release;
     });
+}
+
+// A number, whose characters are those, and perhaps a word behind it that begins with one of the units.
+bool is_amount(std::string_view text, std::string_view number_chars, std::string_view units) {
+    const std::string_view unit = str_trim_left(str_trim_left(text, number_chars));
+    return !text.empty() && ascii_isdigit(text[0]) &&
+           (unit.empty() ||
+            (units.find(ascii_lower(unit[0])) != units.npos && std::ranges::all_of(unit, ascii_isalpha)));
 }
 
 static_assert(later_rows_name_their_version(), "a new row of core/ini_rows.h must end with the release that brings it");
@@ -76,6 +86,24 @@ const char* ini_type_name(ini_type type) {
     case ini_type::repeatable: return "Multiple Values";
     }
     return "Text";
+}
+
+const char* ini_mistake_in(const ini_row& row, std::string_view text) {
+    const bool is_space = row.index == setting::itemspace || row.index == setting::filespace;
+    if (text.empty() && (row.type == ini_type::boolean || !*row.default_value)) return nullptr;
+    if (is_space) return is_amount(text, "0123456789.", "mg") ? nullptr : lang_mark("a number and MB or GB");
+    switch (row.type) {
+    case ini_type::boolean:
+        return text.find_first_of("tT1fFnN0") == 0 || equal_nocase(text, "off") ? nullptr : lang_mark("true or false");
+    case ini_type::integer:
+        if (text.starts_with('-')) text.remove_prefix(1);
+        return lib_is_number(str_trim_right(text, "%")) ? nullptr : lang_mark("a whole number");
+    case ini_type::bytes:
+        return is_amount(text, "0123456789, ", "bkmg") ? nullptr : lang_mark("a whole number and KB, MB or GB");
+    case ini_type::time:
+        return is_amount(text, "0123456789.", "smhdwy") ? nullptr : lang_mark("a number and a unit, such as 5 minutes");
+    default: return nullptr;
+    }
 }
 
 bool ini_is_time(setting which) {

@@ -28,6 +28,11 @@ constexpr const char* ie_bug_fix_ciphers = "ALL:!ADH:!EXPORT56:RC4+RSA:+HIGH:+ME
 SSL_CTX* server_ctx = nullptr;
 SSL_CTX* client_ctx = nullptr;
 
+const char* openssl_ciphers(const std::string& cipher_list) {
+    if (equal_nocase(cipher_list, "IE_BUG_FIX")) return ie_bug_fix_ciphers;
+    return cipher_list.empty() ? "DEFAULT" : cipher_list.c_str();
+}
+
 SSL_CTX* new_context(const SSL_METHOD* method) {
     SSL_CTX* context = SSL_CTX_new(method);
     if (!context) return nullptr;
@@ -177,6 +182,13 @@ refusal tcp_ssl_set_keys(const std::string& key_file, const std::string& certifi
     return why;
 }
 
+bool tcp_ssl_has_ciphers(const std::string& cipher_list) {
+    const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> trial(new_context(TLS_server_method()), SSL_CTX_free);
+    const bool found = trial && SSL_CTX_set_cipher_list(trial.get(), openssl_ciphers(cipher_list)) == 1;
+    ERR_clear_error();
+    return found;
+}
+
 void tcp_ssl_set_methods(bool allow_tls1, bool allow_ssl2, bool allow_ssl3, const std::string& cipher_list) {
     uint64_t options = SSL_OP_ALL;
     if (!allow_tls1) options |= SSL_OP_NO_TLSv1;
@@ -188,10 +200,10 @@ void tcp_ssl_set_methods(bool allow_tls1, bool allow_ssl2, bool allow_ssl3, cons
         SSL_CTX_set_options(context, options);
     }
 
-    const char* ciphers = cipher_list.empty() ? "DEFAULT" : cipher_list.c_str();
-    if (equal_nocase(cipher_list, "IE_BUG_FIX")) ciphers = ie_bug_fix_ciphers;
+    const char* ciphers = openssl_ciphers(cipher_list);
     dmsg("Setting cipher_list(%s) %d\n", ciphers, allow_ssl3);
-    if (server_ctx) SSL_CTX_set_cipher_list(server_ctx, ciphers);
+    if (server_ctx && SSL_CTX_set_cipher_list(server_ctx, ciphers) != 1)
+        emsg("ssl_cipher_suite is \"%s\", which names no cipher for TLS 1.2, so only TLS 1.3 works\n", ciphers);
     tcp_ssl_log_errors2();
 }
 

@@ -37,6 +37,7 @@ const char* kalto_ssl_version();
 // The steps of kalto_ssl_init.
 refusal tcp_ssl_init();
 refusal tcp_ssl_set_keys(const std::string& key_file, const std::string& certificate_file);
+bool tcp_ssl_has_ciphers(const std::string& cipher_list);  // one at least for TLS 1.2, as that setting names them
 void tcp_ssl_set_methods(bool allow_tls1, bool allow_ssl2, bool allow_ssl3, const std::string& cipher_list);
 
 // Starts SSL on a connected, non-blocking socket; null when that fails. A client says its greeting at once; the

@@ -30,10 +30,10 @@ void write_pid_file() {
     if (!pid_file_written) mem_remove(path);
 }
 
-// It ends at once without its parameters; those of an earlier run will do.
+// Unless it runs. It ends at once without its parameters; those of an earlier run will do.
 void start_watchdog() {
     const std::string program = file_root("parlevowatch"), parameters = file_root(parameter_file);
-    if (!lib_exists(parameters)) return;
+    if (spawn_isalive(kalto_watch_pid) || !lib_exists(parameters) || !lib_exists(program)) return;
     imsg("Starting [%s]\n", program.c_str());
     kalto_watch_pid = lib_spawn_exec(program, {program, parameters, file_root(reload_marker)});
 }
@@ -61,7 +61,9 @@ void kalto_watch_reload(bool starting) {
     std::string text;
     for (const std::string& line : lines) text += line + "\n";
     parameters_written = file_replace(file_root(parameter_file), text);
-    if (parameters_written && !starting) file_create(file_root(reload_marker));
+    if (starting) return;
+    if (parameters_written) file_create(file_root(reload_marker));
+    start_watchdog();
 }
 
 void kalto_watch_start() {
@@ -73,7 +75,7 @@ void kalto_watch_start() {
 void kalto_watch_retry() {
     if (!pid_file_written) write_pid_file();
     if (!parameters_written) kalto_watch_reload(kalto_watch_pid == 0);
-    if (kalto_watch_pid == 0) start_watchdog();
+    start_watchdog();
 }
 
 void kalto_watch_kill() {

@@ -3,6 +3,7 @@
 #pragma once
 
 void kalto_watch_start();
-void kalto_watch_retry();                // every minute: does what a full disk has refused at the start
-void kalto_watch_reload(bool starting);  // writes the parameter file; unless starting, tells the watchdog to read it
-void kalto_watch_kill();                 // before a clean stop, so that nothing is restarted
+void kalto_watch_retry();  // every minute: does what a full disk has refused, and replaces a watchdog that is gone
+// Writes the parameter file. Unless starting, tells the watchdog to read it, or replaces one that is gone.
+void kalto_watch_reload(bool starting);
+void kalto_watch_kill();  // before a clean stop, so that nothing is restarted

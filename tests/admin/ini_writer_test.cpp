@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "core/chan.h"
+#include "core/tcplib.h"
 #include "support/data_dir.h"
 #include "support/test_user.h"
 #include "web/form.h"
@@ -106,19 +107,56 @@ TEST_F(IniWriter, AFormChangesOnlyWhatItHas) {
 TEST_F(IniWriter, NoSaveLeavesAFileWithWhichNoServerCanBeReached) {
     load("max_chans 5\n");
     const std::string text = read_file(ini_file());
+    int taken_port = 0;
+    const int listener = tcp_listen(taken_port, "");
+    const std::string taken = std::to_string(taken_port);
     const std::pair<setting, const char*> unusable[] = {{setting::path, " "},
                                                         {setting::path, "/nowhere"},
                                                         {setting::domain, " "},
                                                         {setting::domain, "http://a.example/"},
                                                         {setting::hid, ""},
-                                                        {setting::bind_address, "192.0.2.1"}};
+                                                        {setting::bind_address, "192.0.2.1"},
+                                                        {setting::port, "99999"},
+                                                        {setting::port, taken.c_str()},
+                                                        {setting::extra_ports, "8080,web"},
+                                                        {setting::max_chans, "0"},
+                                                        {setting::max_tcp_data_size, "40"},
+                                                        {setting::max_online_users, "0"},
+                                                        {setting::ssl_cipher_suite, "nonsense"}};
     for (const auto& [which, value] : unusable) {
         EXPECT_TRUE(contains(cmd_ini_save({{which, {value}}}).value_or(""), ini_row_of(which).name));
         EXPECT_EQ(read_file(ini_file()), text);
     }
+    socket_close(listener);
     write_file(ini_file(), "path\n#domain x\n#END\n");
     ASSERT_EQ(cmd_ini_save({{setting::max_chans, {"6"}}}), std::nullopt);
     EXPECT_EQ(lines(), "path " + dir.path() + "\ndomain " + ini_get(setting::domain) + "\n");
+}
+
+TEST_F(IniWriter, ATextThatWouldCountAsAnotherValueIsRefusedWithWhatToWrite) {
+    const std::pair<setting, const char*> misread[] = {{setting::max_daily_posts_per_user, "unlimited"},
+                                                       {setting::max_daily_posts_per_user, ""},
+                                                       {setting::max_daily_posts_per_user, "1,000"},
+                                                       {setting::max_file_size, "1.5 MB"},
+                                                       {setting::user_quota, "1 TB"},
+                                                       {setting::min_expire, "a day"},
+                                                       {setting::min_expire, "5 parsecs"},
+                                                       {setting::itemspace, "1,000 MB"},
+                                                       {setting::use_todo, "yes"}};
+    for (const auto& [which, value] : misread)
+        EXPECT_TRUE(contains(cmd_ini_save({{which, {value}}}).value_or(""), "\": write ")) << value;
+    EXPECT_FALSE(contains(cmd_ini_save({{setting::zelvik_value, {"hush"}}}).value_or("hush"), "hush"));
+    EXPECT_EQ(cmd_ini_save({{setting::max_daily_posts_per_user, {"-1"}},
+                            {setting::max_file_size, {"1,000 KB"}},
+                            {setting::user_quota, {""}},
+                            {setting::min_expire, {"1.5h"}},
+                            {setting::itemspace, {"2.5 GB"}},
+                            {setting::use_todo, {"False"}}}),
+              std::nullopt);
+
+    load("max_daily_posts_per_user many\n");
+    save_form("max_daily_posts_per_user=many&local_name=Us");  // so that such a site can save its pages
+    EXPECT_EQ(ini_get(setting::local_name), "Us");
 }
 
 TEST(SetIni, KeepsHandEditsAndLeavesRestartsAndTheCommandLineAlone) {

@@ -61,6 +61,9 @@ TEST(Spawn, AChildTalksThroughThreePipesAndInheritsNothing) {
     EXPECT_TRUE(contains(descriptors, "pipe:") && !contains(descriptors, dir.path())) << descriptors;
 
     EXPECT_EQ(all_from(lib_spawn_noenv("/usr/bin/env").from_child), "");
+    const std::string program = dir / "my \"own\" program";
+    std::filesystem::create_symlink("/bin/echo", program);
+    EXPECT_EQ(all_from(lib_spawn_words({program, "a  b"}).from_child), "a  b\n");
     EXPECT_EQ(all_from(lib_spawn_noenv("/no/such a").from_child),
               "lib_spawn: Error on exec /no/such a No such file or directory");
 }

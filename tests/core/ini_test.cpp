@@ -56,6 +56,12 @@ TEST(SettingsFile, AValueIsTheRestOfItsLine) {
     EXPECT_EQ(ini_get(setting::local_name).size(), 6000u);
 }
 
+TEST(SettingsFile, EveryDefaultAndExampleIsWhatItsSettingTakes) {
+    for (const ini_row& row : ini_table())
+        for (const char* text : {row.default_value, row.example})
+            EXPECT_TRUE(!*text || !ini_mistake_in(row, text)) << row.name << " " << text;
+}
+
 TEST(SettingsFile, MistakesAreReportedWithoutSecrets) {
     const data_dir site;
     std::string lines =
@@ -74,8 +80,8 @@ TEST(SettingsFile, MistakesAreReportedWithoutSecrets) {
     EXPECT_EQ(count_of(errors, "Too many occurrences (101) of multiple ini setting (phone_gateway)\n"), 1);
     EXPECT_TRUE(contains(errors, "Unknown setting in " + ini_file() + " (Port) \n"));
     EXPECT_EQ(count_of(errors, "Unknown setting"), 10);
-    EXPECT_TRUE(contains(errors, "show_ads is \"yes\" in the settings, which counts as false"));
-    EXPECT_TRUE(contains(errors, "max_chans is \"many\" in the settings, which counts as 0"));
+    EXPECT_TRUE(contains(errors, "show_ads is \"yes\" in the settings, which is misread. Write true or false\n"));
+    EXPECT_TRUE(contains(errors, "max_chans is \"many\" in the settings, which is misread. Write a whole number\n"));
     EXPECT_FALSE(contains(site.log("info"), "(log_level)"));
     EXPECT_EQ(ini_get(setting::smtp_pass) + ini_get(setting::pull_pass), "hush1hush3");
     EXPECT_FALSE(contains(site.log("info") + logged_values(), "hush"));

@@ -153,8 +153,11 @@ TEST_F(Email, TheManagerGetsHisAlertWithTheFileOrWithoutIt) {
     ASSERT_EQ(mail.attachments.size(), 1u);
     EXPECT_EQ(mail.attachments[0].name + "=" + mail.attachments[0].data, "crash_1.txt=the report");
 
-    ASSERT_TRUE(email_manager_with_file("Trouble", "Look here", dir / "missing"));
-    EXPECT_TRUE(contains(take_queue(), "Look here"));
+    for (const std::string& no_file : {dir / "missing", std::string()}) {
+        ASSERT_TRUE(email_manager_with_file("Trouble", "Look here", no_file));
+        EXPECT_TRUE(contains(take_queue(), "Look here"));
+    }
+    EXPECT_FALSE(contains(dir.log("error"), "tried to open file"));
 }
 
 TEST_F(Email, ATemplateIsTranslatedThenFilledAndOnlyItsBodyWrapped) {

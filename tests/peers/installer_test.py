@@ -263,6 +263,15 @@ class Installer(PeerTest):
         self.wait_until_up()
         self.assertIn("already installed", self.run_program("-install", user=0, answers="1\n", status=1))
 
+        if Path(generator).parent.exists():  # links as an older version made them, and one that is switched off
+            for level in (2, 3, 5):
+                Path(f"/etc/rc{level}.d/S80parlevosvr.init").unlink()
+            off = Path("/etc/rc5.d/K01parlevosvr.init")
+            off.symlink_to("../init.d/parlevosvr.init")
+            self.run_program("-fastinstall", "1", "0", "/etc/parlevosvr.ini", user=0, answers="no\n")
+            self.assertEqual({f"{link.parent.name}/{link.name}" for link in Path("/etc").glob("rc?.d/*parlevosvr.init")},
+                             {"rc2.d/S80parlevosvr.init", "rc3.d/S80parlevosvr.init", "rc5.d/K01parlevosvr.init"})
+            off.unlink()
         self.run_program(program=self.site / "parlevosvr_uninstall", user=0, answers="Yes\n")
         self.assertTrue(self.site.exists())
         self.run_program(program=self.site / "parlevosvr_uninstall", user=0, answers="y\n\n")

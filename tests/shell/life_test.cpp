@@ -130,6 +130,16 @@ TEST(Life, AReloadFollowsTheSettingsAndSurvivesTheirLoss) {
                   server.path("log/watch.log") + "\n" + server.path("work/did.terminate") + "\n" +
                   server.path("parlevo.exit") + "\n");
 
+    const auto watchdog = [&] {
+        for (const pid_t pid : server.processes())
+            if (contains(read_file("/proc/" + std::to_string(pid) + "/cmdline"), "parlevowatch")) return pid;
+        return pid_t{0};
+    };
+    const pid_t killed = watchdog();
+    ASSERT_TRUE(killed > 0 && kill(killed, SIGKILL) == 0);
+    ASSERT_TRUE(server.reload());
+    EXPECT_TRUE(eventually([&] { return watchdog() > 0 && watchdog() != killed; })) << "another takes its place";
+
     fs::rename(server.path("parlevosvr.ini"), server.path("away.ini"));
     server.write("work/parlevo.fast_reload", "x");
     ASSERT_TRUE(server.reload());
