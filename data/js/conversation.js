@@ -138,27 +138,43 @@ const conversation = (() => {
   }
 
   const inOrder = queue();
+  const unsaid = [];  // for each time that he pressed Enter, what has yet to be said
+  let inDoubt = null;  // the line whose answer was lost. By its mark the server knows it again, and says it once.
 
-  // Each saying is { text, echo, send, restore }: only text and send are needed. It is shown at once, and stays until
-  // `fetchNews` has brought the server's own line. What cannot be sent goes back into the box.
+  function takeBack(sayings) {
+    box.value = [...sayings.map((each) => each.text), box.value].filter(Boolean).join("\n");
+    for (const each of sayings) {
+      each.restore?.();
+      each.row.remove();
+    }
+  }
+
+  // Each saying is { text, key, echo, send, restore }: only text and send are needed. It is shown at once, and stays until
+  // `fetchNews` has brought the server's own line. What cannot be sent goes back into the box. Without an answer so does
+  // all that was to follow, or it would overtake that line. `key` is the same for what says the same to the same people.
   function say(sayings, fetchNews) {
     box.value = "";
     box.focus();
     showProblem("");
-    const rows = sayings.map((each) => echo(each.echo ?? each.text));
+    const newMark = () => Math.floor(Math.random() * 2 ** 31);
+    const said = sayings.map((each) => ({ key: each.text, mark: newMark(), row: echo(each.echo ?? each.text), ...each }));
+    const rows = said.map((each) => each.row);
+    if (inDoubt && inDoubt.key === said[0]?.key) said[0].mark = inDoubt.mark;
+    inDoubt = null;
+    unsaid.push(said);
     toEnd();
     inOrder(async () => {
-      let sent = 0;
+      if (!unsaid.includes(said)) return;
       try {
-        for (; sent < sayings.length; sent++) {
-          rows[sent].classList.add("sent");
-          await sayings[sent].send();
+        for (; said.length > 0; said.shift()) {
+          said[0].row.classList.add("sent");
+          await said[0].send(said[0].mark);
         }
+        unsaid.shift();
       } catch (error) {
-        const unsent = sayings.slice(sent);
-        box.value = [...unsent.map((each) => each.text), box.value].filter(Boolean).join("\n");
-        for (const each of unsent) each.restore?.();
-        for (const row of rows.splice(sent)) row.remove();
+        const isRefused = error instanceof Refusal;
+        inDoubt = isRefused ? null : said[0];
+        takeBack(unsaid.splice(0, isRefused ? 1 : unsaid.length).flat());
         reportFailure(error);
       }
       await catchUp(fetchNews);

@@ -124,14 +124,21 @@ function RefreshArticles() {
   }
 
   // The last that a link of the menu led to. When the connection was down the browser shows a page of its own there, and
-  // the frame cannot look into that, nor into one of another server.
+  // the frame cannot look into that, nor into one of another server. Firefox does not even say that it has loaded it.
   let wanted = null;
-  let isMissing = false;
+  let isMissing = false, isElsewhere = false;
 
-  addEventListener("click", ({ target }) => (wanted = target.closest("a[target=middle]")?.href ?? wanted));
+  addEventListener("click", ({ target }) => {
+    const link = target.closest("a[target=middle]");
+    if (!link) return;
+    wanted = link.href;
+    isMissing ||= !isElsewhere;  // until it has loaded
+  });
 
   async function pageLoaded() {
-    isMissing = !page() && !(await fetchPage(given.menu).catch(() => null));
+    const isHidden = !page();
+    isMissing = isHidden && !(await fetchPage(given.menu).catch(() => null));
+    isElsewhere = isHidden && !isMissing;
     if (!page()?.body || page().URL === "about:blank" || askedAgain()) return;
     place = page().body.dataset.place ?? place;
     rememberPage();
@@ -172,9 +179,9 @@ function RefreshArticles() {
   }
 
   function bringMissingPage() {
-    const address = isMissing && (wanted ?? history.state.page);
+    if (!isMissing || page()) return;
     isMissing = false;
-    if (address) stage.contentWindow.location.replace(address);
+    stage.contentWindow.location.replace(wanted ?? history.state.page);
   }
 
   const lost = document.getElementById("lost");
@@ -192,6 +199,7 @@ function RefreshArticles() {
     if (seconds) pollSeconds = Math.max(1, Number(seconds));
     if (seconds || (given.reconnect && !relogin)) nextPoll = setTimeout(poll, pollSeconds * 1000);
     if (seconds) bringMissingPage();
+    else isMissing ||= !page() && !isElsewhere;
     if (seconds) takeNews(answer);
   }
 

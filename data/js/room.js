@@ -81,8 +81,12 @@
     const recipient = byId("whisper").lastChild.textContent;
     return {
       text,
+      key: [fields.get("sendto"), text, attached?.name, attached?.lastModified].join(),
       echo: attached ? `${text}\n${attached.name}`.trim() : text,
-      send: () => ask(form.action, attached ? fields : [...fields], "#say"),
+      send(mark) {
+        fields.set("mark", mark);
+        return ask(form.action, attached ? fields : [...fields], "#say");
+      },
       restore() {
         if (attached) attach(attached);
         if (fields.get("sendto")) whisperTo(fields.get("sendto"), recipient);

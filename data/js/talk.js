@@ -66,8 +66,8 @@
   form.addEventListener("submit", (event) => {
     event.preventDefault();
     if (!over.hidden) return;  // nobody would read it, so it stays in the box
-    const sending = (text) => ({ text, send: () => command("cmd_talk_say", { message: text, this_id: -1 }, "#mine") });
-    say(pieces(box.value, lineBytes).map(sending), fetchBothSides);
+    const send = (message) => (mark) => command("cmd_talk_say", { message, mark, this_id: -1 }, "#mine");
+    say(pieces(box.value, lineBytes).map((text) => ({ text, send: send(text) })), fetchBothSides);
   });
 
   poll(refresh, given.seconds);

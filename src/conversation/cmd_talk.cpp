@@ -8,6 +8,7 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "conversation/cmd_chat_push.h"
+#include "conversation/said_once.h"
 #include "conversation/talk.h"
 #include "core/chan.h"
 #include "hosts/host_request.h"
@@ -131,7 +132,8 @@ void cmd_talk_say(chan& c) {
     if (!c.client && talk_is_over_for(asked_talk(), cur.user.hid, cur.user.uid))
         return cmd_ok_lang(false, "This talk is over.");
     const int sequence = c.client ? form_find_int("this_id") : next_this_id();
-    talk_add(asked_talk(), cur.user.hid, cur.user.uid, sequence, typed("message"));
+    if (!said_already(c) && talk_add(asked_talk(), cur.user.hid, cur.user.uid, sequence, typed("message")))
+        said_remember(c);
     if (!c.client)
         cmd_talk_me(c);
     else if (form_value_specified("no_data_response"))

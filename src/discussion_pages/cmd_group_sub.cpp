@@ -12,6 +12,7 @@
 #include "admin/cmd_advert.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
+#include "base/lib_time.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/identity.h"
@@ -21,6 +22,8 @@
 #include "discussions/group_find.h"
 #include "discussions/group_index.h"
 #include "discussions/group_texts.h"
+#include "discussions/item_access.h"
+#include "discussions/item_index.h"
 #include "discussions/member.h"
 #include "discussions/member_rights.h"
 #include "hosts/hosts.h"
@@ -28,6 +31,7 @@
 #include "messages/umsg_summary.h"
 #include "users/current_user.h"
 #include "users/loggedin.h"
+#include "users/rooms.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
@@ -44,6 +48,7 @@ namespace {
 
 constexpr size_t max_listed = 5000;
 constexpr size_t max_in_menu = 30;
+constexpr int max_lines_read = 100;  // of a room, to count those that are new
 
 // ---- The list
 
@@ -80,11 +85,27 @@ int new_articles(const listed_group& each) {
     return cmd_group_get_num_items_int(each.group, each.sub.last_item);
 }
 
-// In a room in which he has been. He may have seen none there: it is his own, and nobody had spoken.
+// In a room in which he has been, those that it would still show him if he came in now. He may have seen none there: it
+// is his own, and nobody had spoken.
 int new_lines(const listed_group& each) {
-    const int hid = each.group.hid, gid = each.group.gid, uid = cmd_cur_uid();
-    const bool has_been = each.sub.last_item > 0 || (hid == host_id() && member_joined(gid, hid, uid));
-    return has_been && !is_closed_to(hid, gid, uid) ? group_get_num_new_int(each.group, each.sub.last_item) : 0;
+    const gdat& room = each.group;
+    const int uid = cmd_cur_uid(), last_seen = each.sub.last_item;
+    const time_t too_old = time_now() - ini_get_time(setting::chat_messages_from);
+    if (room.last_post <= too_old) return 0;
+    const bool has_been = last_seen > 0 || (room.hid == host_id() && member_joined(room.gid, room.hid, uid));
+    if (!has_been || is_closed_to(room.hid, room.gid, uid)) return 0;
+    if (room.hid != host_id()) return group_get_num_new_int(room, last_seen);
+
+    const item_viewer viewer = cmd_item_viewer(room.gid);
+    const int most = ini_get_int(setting::chat_messages), first = std::max(last_seen, room.max - max_lines_read);
+    int count = 0;
+    for (int n = room.max; n > first && count < most; n--) {
+        const std::optional<idx_item> line = idx_read_item(room.gid, n);
+        if (line && line->date <= too_old) break;
+        count += line && item_can_see(viewer, *line) &&
+                 !cmd_is_ignoring_user(room.gid, viewer.hid, uid, line->from_hid, line->from_uid);
+    }
+    return count;
 }
 
 bool has_news(const listed_group& each) {

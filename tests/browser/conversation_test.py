@@ -2,9 +2,21 @@
 import tempfile
 from pathlib import Path
 
-from harness import BrowserTest, Keys, main
+from harness import BrowserTest, Keys, eventually, main
 
 AT_END = "const box = document.querySelector('.scroller'); return box.scrollHeight - box.scrollTop - box.clientHeight < 5"
+
+# The server gets the next line, but its answer is lost: at lose(), which is there once it has come.
+LOSE_ANSWER = """
+const { fetch } = window;
+window.fetch = async (address, options) => {
+  const answer = await fetch(address, options);
+  if (!String(options.body).includes("cmd_chat_say")) return answer;
+  window.fetch = fetch;
+  await new Promise((lose) => (window.lose = lose));
+  throw new TypeError("lost");
+};"""
+SAID = "return lines.innerText.match(/first|second|third/g)"
 
 
 def say(visitor, text):
@@ -108,6 +120,19 @@ class Conversation(BrowserTest):
         bob.follow("Leave")
         bob.follow("View transcript")
         bob.see("Coffee at ten?")
+
+    def test_lines_without_an_answer_come_back_in_order_and_are_said_once(self):
+        ann = self.user("ann")
+        self.create_room(ann)
+        ann.script(LOSE_ANSWER)
+        say(ann, "first")
+        ann.press("second", Keys.ENTER, "third")
+        eventually(lambda: ann.script("return window.lose && [window.lose()]"), "The line is not sent")
+        ann.see("The server has not confirmed it")
+        self.assertEqual(ann.value("message"), "first\nsecond\nthird")
+        ann.press(Keys.ENTER)
+        eventually(lambda: ann.script(SAID) == ["first", "second", "third"], lambda: f"There is {ann.script(SAID)}")
+        self.assertEqual(ann.value("message"), "")
 
     def test_a_waiting_line_is_accepted_or_deleted(self):
         ann, bob = self.user("ann"), self.user("bob")

@@ -100,6 +100,9 @@ class Frame(BrowserTest):
 
 
 IS_FOREIGN = "return !document.querySelector('.stage iframe').contentDocument"
+# It tells nobody that it has loaded its own page.
+LIKE_FIREFOX = """
+document.addEventListener("load", (event) => event.target.contentDocument ?? event.stopImmediatePropagation(), true)"""
 PLACE_SHOWN = "return document.querySelector('.stage iframe').contentDocument?.body.dataset.place"
 
 
@@ -161,6 +164,12 @@ class WideOnly(BrowserTest):
         eventually(lambda: bob.menu.script(IS_FOREIGN), "The browser shows no error of its own")
         self.server.start()
         eventually(lambda: bob.menu.script(PLACE_SHOWN) == "settings", "The page does not come with the server")
+        self.server.stop()
+        bob.menu.script(LIKE_FIREFOX)
+        bob.menu.click("People")
+        eventually(lambda: bob.menu.script(IS_FOREIGN), "The browser shows no error of its own")
+        self.server.start()
+        eventually(lambda: bob.menu.script(PLACE_SHOWN) == "people", "Without a load the page does not come")
         ann.menu.see_no("The server cannot be reached")
         self.server.post(tok=ann.token(), cmd="cmd_logout")
         ann.menu.see("Your session has ended")

@@ -200,6 +200,37 @@ TEST_F(Room, ABrowserMissesNoLineAndSeesNoneFromLongBeforeItCame) {
     EXPECT_HAS(dan.last.body, "the casino</textarea>");
 }
 
+TEST_F(Room, TheMenuCountsTheLinesThatItWouldStillShowHim) {
+    ASSERT_TRUE(open_room());
+    const auto has_new = [&](const std::string& count) {
+        return contains(dan.send("quick_menu").body, "<span class=\"news\">" + count + "<");
+    };
+    say(cid, "before");
+    in_room(dan, "cmd_chat_items");
+    in_room(dan, "cmd_chat_leave");
+    say(cid, "hello");
+    say(cid, "psst", {{"sendto", "1_1"}});
+    EXPECT_TRUE(has_new("1"));
+    for (int n = 0; n < 12; n++) say(cid, "again");
+    EXPECT_TRUE(has_new("8"));
+    server.set("chat_messages_from 0\n");
+    ASSERT_TRUE(server.reload());
+    EXPECT_FALSE(has_new(""));
+}
+
+TEST_F(Room, ATriedAgainLineIsSaidOnceAndARefusedOneIsNotTakenForSaid) {
+    ASSERT_TRUE(open_room({}, "chat_reject_words casino\n"));
+    for (const auto& [text, mark] : {std::pair("one", "7"), {"one", "7"}, {"one", "8"}, {"a casino", "9"}})
+        EXPECT_EQ(contains(say(dan, text, {{"mark", mark}}), "note bad"), contains(text, "casino"));
+    EXPECT_HAS(say(dan, "a casino", {{"mark", "9"}}), "note bad");
+    EXPECT_EQ(count_of(in_room(cid, "cmd_chat_data"), "message one\r"), 2);
+
+    ann.send("u_talk", {{"hid", "1"}, {"uid", "4"}});
+    for (const char* mark : {"7", "7", "8"})
+        dan.send("cmd_talk_say", {{"tid", "1"}, {"this_id", "-1"}, {"message", "two"}, {"mark", mark}});
+    EXPECT_EQ(count_of(ann.send("cmd_talk_data", {{"tid", "1"}}).body, "two"), 2);
+}
+
 TEST_F(Room, TheMarkInTheRoomWinsOverTheIgnoreList) {
     ASSERT_TRUE(open_room());
     in_room(dan, "chat_list");
