@@ -1,5 +1,6 @@
 #include "base/lib_time.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "base/emsg.h"
@@ -68,6 +69,10 @@ time_t time_now2(bool warn) {
         wmsg("Finished pretending it's %s - using normal time again\n", get_time(pretended).c_str());
     }
     return now;
+}
+
+time_t time_for_expiry() {
+    return std::min(time_now(), time(nullptr));
 }
 
 time_t time_now_last() {

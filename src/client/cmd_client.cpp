@@ -355,7 +355,8 @@ void cmd_brand_data(chan& c) {
 
 bool cmd_tell_new_version(bool counted, chan& c) {
     if (cur.user.isroot) return true;
-    if (vars.new_client_time > 0 && time_now() < vars.new_client_time + ini_get_time(setting::delay_tell_upgrade)) {
+    const time_t known_s = time_now() - vars.new_client_time;  // negative when the clock was ahead in an earlier run
+    if (known_s >= 0 && known_s < ini_get_time(setting::delay_tell_upgrade)) {
         tmsg("not telling about upgrades yet\n");
         return false;
     }

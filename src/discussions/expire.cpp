@@ -177,8 +177,7 @@ time_t expire_get_expire_time(int days, int percent) {
     const int64_t age =
         std::max<int64_t>(period / 100 * (100 - std::min(percent, 100)), ini_get_time(setting::min_expire));
     dmsg("expiring items older than %lld seconds\n", static_cast<long long>(age));
-    // After the clock was set back, time_now goes on from where it was. By that time nothing may be deleted.
-    return std::max<time_t>(std::min(time_now(), time(nullptr)) - age, 1);
+    return std::max<time_t>(time_for_expiry() - age, 1);
 }
 
 int expire_parse_space(std::string_view text) {

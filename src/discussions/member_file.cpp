@@ -331,7 +331,7 @@ bool member_remove_deleted(int gid) {
     if (!group) return false;
     member_records records;
     if (read_all(gid, keep_in(records)) != reading::done) return false;
-    const time_t cutoff = time_now() - ini_get_time(setting::items_read_expire);
+    const time_t cutoff = time_for_expiry() - ini_get_time(setting::items_read_expire);
     const size_t dropped = std::erase_if(records, [&](const auto& member) {
         return member->delete_it ||
                (member->temporary && (member->read.top < group->min || member->mark_time < cutoff));

@@ -83,6 +83,8 @@ public:
         }
     }
 
+    // Every node stands behind its parent. So from the end each count is complete when it is added to the parent's, and
+    // the cut leaves no reply without what it answers.
     thread_list finish() {
         for (auto each = placed_.rbegin(); each != placed_.rend(); ++each)
             if (const thread_node& node = list_[each->node]; each->parent != no_parent)

@@ -124,6 +124,9 @@ void fts_background(fts_work& work) {
 }
 
 void fts_step(fts_work& work) {
+    // Where the clock was set back, what was done since counts as done now, or it would not be done again for long.
+    for (time_t* done : {&work.last_check, &work.last_index_write, &work.last_flush_do, &work.last_failed_expiry})
+        *done = std::min(*done, time_now());
     fts_add_queue_process(work);
     if (work.index.failed || work.is_exit()) return;
     fts_add_check_flush(work, false);

@@ -121,6 +121,7 @@ std::optional<int64_t> pull_getone() {
     if (!queue || !queue_cut_unfinished_record(queue)) return {};
     const int64_t upto = pull_get_upto(), size = queue.size();
     if (upto < size) return upto;
+    // In this order: a queue that outlived its progress would be sent all over again.
     if (size >= 0 && mem_remove(pull_queue_path())) forget_progress();
     return {};
 }

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int items_done_again = 100;
+constexpr int items_done_again = 100;   // what they answer may have come a pull later
 constexpr size_t most_references = 50;  // the nearest; an article may name thousands
 constexpr size_t most_relatives = 300;  // looked at for one article
 constexpr int no_item = -1;
@@ -50,7 +50,8 @@ void find_place(int gid, idx_item& item, int member) {
     }
 }
 
-// Makes the item an answer to `parent` in the thread of `root`; with no_item for both, the start of its own.
+// Makes the item an answer to `parent` in the thread of `root`; with no_item for both, the start of its own. Its new
+// thread_id is written last: without that, the next pull finds the move still to be made, and makes it again.
 bool set_thread(int gid, idx_item item, int root, int parent) {
     // The root need not be the first of its thread: a newsreader may have left out the oldest references.
     const int thread = root == no_item ? item.number : item_original(gid, root);

@@ -289,11 +289,10 @@ bool umsg_del_old(umsg_sweep& sweep, const umsg_age_limits& limits, const turn& 
 }
 
 void umsg_del_old_now(int uid, bool notify) {
-    const time_t now = std::min(time_now(), time(nullptr));  // time_now stays ahead where the clock was set back
     umsg_age_limits limits;
     for (const age_rule& rule : age_rules)
         if (user_value_true(uid, rule.preference))
-            limits.*rule.limit = now - user_value_int(uid, rule.days_preference) * day_s;
+            limits.*rule.limit = time_for_expiry() - user_value_int(uid, rule.days_preference) * day_s;
     turns_begin([limits, notify, sweep = umsg_sweep(uid)](const turn& time) mutable {
         if (umsg_del_old(sweep, limits, time)) return true;
         if (notify && sweep.outcome.count > 0) tell_client(sweep.uid, limits);

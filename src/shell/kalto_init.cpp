@@ -169,7 +169,8 @@ std::optional<int> highest_id_below(const char* name) {
     for (; each != end; each.increment(unreadable)) {
         const std::string entry = each->path().filename().string();
         const int id = str_to_int(entry);
-        if (!entry.starts_with('u')) each.disable_recursion_pending();  // only users/u0 and its like hold more of them
+        // Only users/u0, items/high and their like hold more of them.
+        if (ascii_isdigit(entry.front())) each.disable_recursion_pending();
         highest = std::max(highest, id);
     }
     if (!unreadable || unreadable == std::errc::no_such_file_or_directory) return highest;

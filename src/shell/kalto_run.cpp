@@ -83,14 +83,40 @@ constexpr int weekly_day = 3;  // Wednesday
 constexpr int noted_step_ms = 500;
 constexpr int slow_step_ms = 2000;
 
-// A clock that leaps days ahead may be a wrong one. For a day nothing is deleted for its age then.
-time_t grace_until = 0;
+// All by the system's clock, as time_now stays ahead where that was set back.
+struct {
+    time_t last_look = 0;
+    time_t last_run = 0;     // when the run before this one ended
+    time_t started = 0;      // goes with the clock when that is set
+    time_t before_leap = 0;  // when the clock was last known to be right
+    time_t grace_until = 0;
+} seen;
 
+// A machine that has lost its clock starts in a year long past, and sets it right soon.
+bool is_recovery(time_t before, time_t now) {
+    const time_t installed = lib_file_time(file_root("parlevosvr"));
+    return before < installed && now >= installed && std::abs(now - seen.last_run) <= leap_s;
+}
+
+// A clock that leaps days ahead may be a wrong one. Until it is set right, or for a day, nothing is deleted for its
+// age.
 void watch_clock() {
-    const time_t now = time_now();
-    static time_t last_look = now;
-    if (now - std::exchange(last_look, now) <= leap_s) return;
-    grace_until = now + grace_s;
+    const time_t now = time(nullptr), before = std::exchange(seen.last_look, now), step = now - before;
+    if (before == 0) {
+        seen.started = now;
+        seen.last_run = vars.last_time > 0 ? vars.last_time : now;
+        return;
+    }
+    if (step >= 0 && step <= leap_s) return;
+    seen.started += step;
+    if (step < 0) {
+        vars.last_daily = std::min(vars.last_daily, now);
+        seen.grace_until = now - seen.before_leap <= leap_s ? 0 : seen.grace_until + step;
+        return;
+    }
+    if (is_recovery(before, now)) return;
+    if (before >= seen.grace_until) seen.before_leap = before;
+    seen.grace_until = now + grace_s;
     emsg(
         "The clock has leapt forward, to %s. What is too old by that time is deleted in a day. If the clock is wrong, set "
         "it right and restart the server\n",
@@ -161,8 +187,9 @@ void every_10_seconds() {
 }
 
 void record_running(bool running) {
+    watch_clock();  // first, as it compares with the end of the last run
     vars.is_running = running;
-    vars.last_time = time_now();
+    vars.last_time = seen.last_look;
     vars_save();
 }
 
@@ -341,16 +368,17 @@ void kalto_idle() {
 
 bool kalto_may_delete_old() {
     watch_clock();  // the leap may be of this second
-    return time_now() >= grace_until;
+    // A long pause may be a wrong clock that is soon set right, so this then waits as long as the daily jobs do.
+    const bool was_long_off = seen.started - seen.last_run > leap_s;
+    return seen.last_look >= std::max(seen.grace_until, was_long_off ? seen.started + hour_s : 0);
 }
 
 void kalto_check_daily(bool forced) {
-    const time_t now = time_now();
-    static const time_t started = now;
     watch_clock();
-    if (vars.last_daily > now) vars.last_daily = 0;  // written when the clock was ahead
-    const bool rested = now >= std::max({started + hour_s, grace_until, vars.last_daily + daily_min_distance_s});
-    if (!forced && (!rested || vars.last_daily >= latest_daily_hour(now))) return;
+    const time_t now = seen.last_look;
+    const time_t last = vars.last_daily > now ? 0 : vars.last_daily;  // one of the two clocks is wrong
+    const bool rested = now >= std::max({seen.started + hour_s, seen.grace_until, last + daily_min_distance_s});
+    if (!forced && (!rested || last >= latest_daily_hour(now))) return;
     vars.last_daily = now;
     vars_save();
     kalto_daily();

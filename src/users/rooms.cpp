@@ -50,10 +50,8 @@ online_entry take_out(int gid, member_id id) {
     return member;
 }
 
-// The names are copied, because a push that fails takes its member out of the room.
 void announce(int gid, const online_entry& member, bool present, int idle_seconds) {
-    user_notices.room_presence(gid, member.hid, member.uid, std::string(member.display), std::string(member.full_name),
-                               present, idle_seconds);
+    user_notices.room_presence(gid, member.hid, member.uid, member.display, member.full_name, present, idle_seconds);
 }
 
 // ---- Leaving

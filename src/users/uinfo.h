@@ -147,6 +147,8 @@ struct Uinf {
     user_texts strs;
     std::array<int32_t, user_int_count> ints{};
     uint32_t hide_strs = 0, hide_ints = 0, hide_flags = 0, hide_flags2 = 0;  // bit n: others are not sent field n
+    static_assert(user_text_count <= 32 && user_int_count <= 32 && user_flag_count <= 32 && user_flag2_count <= 32,
+                  "a field without a bit here could not be hidden");
 
     bool pass_changed = false;  // set by a form, until the external authentication program has been told
     int32_t line_size = 0;      // of his line in users.dat, with its LF; 0: he has none

@@ -41,7 +41,7 @@ struct {
 // Grows when the clock is set forward, and while the machine sleeps.
 time_t clock_lead() {
     const auto steady = std::chrono::steady_clock::now().time_since_epoch();
-    return time_now() - std::chrono::duration_cast<std::chrono::seconds>(steady).count();
+    return time_for_expiry() - std::chrono::duration_cast<std::chrono::seconds>(steady).count();
 }
 
 time_t age_limit(setting which, time_t least_s) {
@@ -54,7 +54,9 @@ time_t age_limit(setting which, time_t least_s) {
 bool is_aged(const Uinf& user) {
     // Until his first login, these are the time at which the account was made.
     const time_t used = std::max(uinfo_geti(user, user_int::last_online), uinfo_geti(user, user_int::last_online_real));
-    const auto older_than = [used](time_t limit_s) { return used > 0 && limit_s > 0 && time_now() - used > limit_s; };
+    const auto older_than = [used](time_t limit_s) {
+        return used > 0 && limit_s > 0 && time_for_expiry() - used > limit_s;
+    };
     const bool never_used = uinfo_getf2(user, user_flag2::is_never_logged_in);
     return (older_than(aged.not_used_s) || (never_used && older_than(aged.never_used_s))) && !uinfo_isroot(user) &&
            !uinfo_is_guest(user) && !loggedin_user_find(user.hid, user.uid);
@@ -67,7 +69,7 @@ bool user_del_aged_testing() {
 }
 
 void users_delete_aged_init() {
-    aged = {.down_s = vars.last_time > 0 ? time_now() - vars.last_time : 0, .clock_lead_at_start = clock_lead()};
+    aged = {.down_s = vars.last_time > 0 ? time_for_expiry() - vars.last_time : 0, .clock_lead_at_start = clock_lead()};
 }
 
 void users_delete_aged_begin() {

@@ -22,6 +22,7 @@ TEST(Clock, GoesOnALittleSlowerWhileTheSystemClockIsBehindAndSaysSoOnce) {
     EXPECT_EQ(site.log("warning"), "");
     EXPECT_TRUE(eventually([] { return time_now() >= jan_5_2004 + 2; }));
     EXPECT_GE(steady_clock::now() - start, 2200ms);
+    EXPECT_EQ(time_for_expiry(), jan_5_2004 - 3600);
 
     set_clock(jan_5_2004 + 1000);
     EXPECT_LT(time_now_last(), jan_5_2004 + 1000);

@@ -130,6 +130,55 @@ TEST_F(Shell, TheDailyJobsComeOnceAtTheirHourAndTheWeeklyOnesOnWednesday) {
     }
 }
 
+namespace {
+
+constexpr time_t hour = 3600, day = 24 * hour;
+
+struct clock_step {
+    time_t now;
+    bool may_delete;
+    int daily_runs;
+};
+
+void expect_course(const data_dir& dir, std::initializer_list<clock_step> course) {
+    set_zone("UTC");
+    vars.last_time = jun_10_2003 - 6 * hour;
+    vars.last_daily = jun_10_2003 - 23 * hour;
+    for (const clock_step& step : course) {
+        set_clock(step.now);
+        EXPECT_EQ(kalto_may_delete_old(), step.may_delete) << step.now - jun_10_2003;
+        kalto_check_daily(false);
+        EXPECT_EQ(count_of(dir.log("info"), "END EVERY DAY"), step.daily_runs) << step.now - jun_10_2003;
+    }
+}
+
+}  // namespace
+
+TEST_F(Shell, AfterALeapOfTheClockNothingIsDeletedForADayOrUntilItIsSetRight) {
+    write_file(dir / "parlevosvr", "x");
+    date("parlevosvr", jun_10_2003 - 30 * day);
+    constexpr time_t leap = 30 * day;
+    expect_course(dir, {{1000, true, 0},  // the machine has lost its clock, and gets it back
+                        {jun_10_2003 + 8 * hour, true, 0},
+                        {jun_10_2003 + 9 * hour, true, 1},
+                        {jun_10_2003 + 10 * hour + leap, false, 1},
+                        {jun_10_2003 + 11 * hour + leap, false, 1},
+                        {jun_10_2003 + 12 * hour, true, 1},
+                        {jun_10_2003 + 25 * hour, true, 2},
+                        {jun_10_2003 + 26 * hour + leap, false, 2},
+                        {jun_10_2003 + 25 * hour + leap, false, 2},  // set, but not right
+                        {jun_10_2003 + 48 * hour + leap, false, 2},
+                        {jun_10_2003 + 49 * hour + leap, true, 3}});
+}
+
+TEST_F(Shell, AStartWithAClockThatIsAheadDeletesNothingBeforeItIsSetRight) {
+    constexpr time_t ahead = 400 * day;
+    expect_course(dir, {{jun_10_2003 + 8 * hour + ahead, false, 0},
+                        {jun_10_2003 + 8 * hour, true, 0},
+                        {jun_10_2003 + 9 * hour, true, 1},
+                        {jun_10_2003 + 25 * hour, true, 2}});
+}
+
 TEST_F(Shell, TheHooksGoOnWhenTheClockIsSetBack) {
     kalto_idle();
     set_clock(time(nullptr) - 3600);

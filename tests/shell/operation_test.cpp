@@ -140,7 +140,7 @@ TEST(Operation, UsersKeepTheirMessagesAndIdsThroughANewHostIdAndLostCounters) {
 TEST(Operation, AfterHalfARestoreNobodyBecomesTheAdministratorOrGetsAnOldMailbox) {
     test_server server;
     server.write("users/u0/12/msg.sum", "");
-    server.write("items/7/intro.dat", "");
+    server.write("items/high/g0/g1/107/intro.dat", "");
     EXPECT_HAS(server.tool({}).output, "users.dat is missing, though there were users");
     for (const char* lost : {"100\n", "100\n#:4|h:1|u:1|0:ann|s:1|\nrubbish\n"}) {
         server.write("users.dat", lost);
@@ -149,6 +149,7 @@ TEST(Operation, AfterHalfARestoreNobodyBecomesTheAdministratorOrGetsAnOldMailbox
     server.write("users.dat", "");
     ASSERT_TRUE(server.start());
     EXPECT_HAS(server.console(), "groups.dat is missing, though there were groups");
+    EXPECT_EQ(server.read("work/vars.dat").substr(8, 4), std::string("\0\0\0\x6b", 4)) << "the last group's id";
     ASSERT_EQ(server.stop(), 0);
     ASSERT_TRUE(server.start({"-set", "ops_on_startup", "true"})) << "an empty file is meant so, until a user comes";
     EXPECT_HAS(server.command("cmd_set_user_ann-open"), "+OK");
