@@ -32,7 +32,7 @@ function RefreshArticles() {
     Object.assign(given, fresh.body.dataset);
     document.body.prepend(...all(".menu", fresh));
     for (const id of ["lost", "ended"]) document.getElementById(id).replaceWith(fresh.getElementById(id));
-    document.querySelector(".advert").replaceWith(fresh.querySelector(".advert"));
+    document.querySelector(".advert")?.replaceWith(fresh.querySelector(".advert"));
 
     // After Back the browser brings the page itself, scrolled and filled in as it was.
     if (document.readyState !== "complete") await new Promise((loaded) => addEventListener("load", loaded));
@@ -113,7 +113,7 @@ function RefreshArticles() {
     if (fresh && fresh.querySelector(".advert")) advert.replaceChildren(...fresh.querySelector(".advert").childNodes);
   }
 
-  if (advert.hasChildNodes() && advert.dataset.seconds > 0) setInterval(renewAdvert, advert.dataset.seconds * 1000);
+  if (advert?.hasChildNodes() && advert.dataset.seconds > 0) setInterval(renewAdvert, advert.dataset.seconds * 1000);
 
   // ---- The page that is open
 
@@ -224,7 +224,8 @@ function RefreshArticles() {
 
   function sayEnded(hasEnded, elsewhere) {
     ended.hidden = !hasEnded;
-    const [because, plainly] = ended.children;
+    const [because, plainly] = all("span", ended);
+    if (!plainly) return;  // a page that the site has edited may be older: it has one text, and a link to the login
     because.hidden = !elsewhere;
     plainly.hidden = Boolean(elsewhere);
   }
@@ -254,7 +255,7 @@ function RefreshArticles() {
 
   // The browser may have a newer session of his: then he has logged in in another tab.
   async function joinOtherTab() {
-    const door = await fetchPage(ended.dataset.login).catch(() => null);
+    const door = ended.dataset.login && (await fetchPage(ended.dataset.login).catch(() => null));
     const way = door?.getElementById("own-session")?.href;
     return userIn(tokenIn(way)) === userIn(tokenIn(given.self)) && goOnWith(await fetchPage(way).catch(() => null));
   }

@@ -5,7 +5,9 @@
 (() => {
   const { form, box, lines, command, poll, show, pieces, say, showProblem } = conversation;
   const given = document.body.dataset;
-  const typing = document.getElementById("typing"), over = document.getElementById("over");
+  const typing = document.getElementById("typing");
+  // An older page, which the site has edited, has no such note. There only the partner's last line tells.
+  const over = document.getElementById("over") ?? Object.assign(document.createElement("p"), { hidden: true });
   const showTyping = form.elements.talk_show_typing;
   const lineBytes = 999;
 

@@ -244,7 +244,10 @@ constexpr manager_cmd rows[] = {
      lang_mark("Displays a list of all users registered on this server.")},
     {action, lang_mark("Set default word replacements"), "cmd_default_word_replacements", cmd_default_word_replacements,
      lang_mark("Gives friends and groups the English names that a new installation has, in the setting "
-               "english_replace_words.")},
+               "english_replace_words."),
+     lang_mark(
+         "Sets all default English word replacements. These are 'friend'->'contact', 'discussion group'->'forum' and "
+         "'group'->'discussion'")},
     {action, lang_mark("Recreate SSL private key"), "cmd_recreate_private_key", cmd_recreate_private_key,
      lang_mark(
          "Recreates your SSL private key. WARNING - if you do this any of your existing Windows client users using SSL to "
@@ -260,14 +263,25 @@ constexpr manager_cmd rows[] = {
          "if you have upgraded from a version prior to 1.4a and want to index articles posted before then. You should "
          "make sure you have at least as much temporary disk space free as your items directory currently uses. This "
          "command may take a while to complete if you have thousands of items to index. (about 1 minute per 4000 items). "
+         "Make sure you have set all your fts_ configuration settings to the values you want before doing this command. "),
+     lang_mark(
+         "Begins Scanning of all existing discussion groups items for creating full text searching index. Only necessary "
+         "if you have upgraded from a version prior to 1.4a and want to index articles posted before then. You should "
+         "make sure you have at least as much temporary disk space free as your items directory currently uses. This "
+         "command may take a while to complete if you have thousands of items to index. (about 1 minute per 4000 items). "
          "Make sure you have set all your fts_ configuration settings to the values you want before doing this command. ")},
     {action, lang_mark("Renumber Articles to match Pull Server"), "cmd_pull_renumber", cmd_pull_renumber,
      lang_mark(
          "Starts future article numbering to be higher than the numbers on the NNTP server that groups "
          "are being pulled from. Useful if you plan to replace your existing NNTP server with Parlevo in future. Doesn't "
+         "apply to additional NNTP ports specified by nntp_extra_ports."),
+     lang_mark(
+         "Starts future discussion group article numbering to be higher than the numbers on the NNTP server that groups "
+         "are being pulled from. Useful if you plan to replace your existing NNTP server with Parlevo in future. Doesn't "
          "apply to additional NNTP ports specified by nntp_extra_ports.")},
     {action, lang_mark("Perform Daily Operations Now"), "cmd_daily_now", cmd_daily_now,
-     lang_mark("Perform Daily Operations Now (such as expiring old articles).")},
+     lang_mark("Perform Daily Operations Now (such as expiring old articles)."),
+     lang_mark("Perform Daily Operations Now (such as expiring old discussion articles).")},
     {action, lang_mark("Add Users"), "cmd_add_users_txt", cmd_add_users_txt,
      lang_mark(
          "Used for adding an text file containing a list of users to Parlevo's user database. See add_users.txt in the "
@@ -336,7 +350,7 @@ void config_cb_msg() {
         tpl_set("type", row.type == action ? "cmd" : "get_text");
         tpl_set("cmd", row.command);
         tpl_set("name", lang_get(row.title));
-        tpl_set("help", lang_get(row.help));
+        tpl_set("help", lang_get(cur.is_zelvik_client && row.client_help ? row.client_help : row.help));
         tpl_show_cb();
     }
 }

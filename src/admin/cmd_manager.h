@@ -17,6 +17,7 @@ struct manager_cmd {
     // Works on the current request, which has no connection for a direct command. The caller has checked the right.
     void (*handler)();
     const char* help;
+    const char* client_help = nullptr;  // the desktop client's, where it has other words than the pages
 };
 
 std::span<const manager_cmd> manager_cmds();

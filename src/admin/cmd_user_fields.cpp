@@ -41,13 +41,14 @@ std::string options_html(const user_field& field) {
     return field.kind == field_kind::integer ? user_options_list(user_int(field.number), 0) : "";
 }
 
-// Title and help are not translated: they come back with the form.
+// Title and help are not translated in their fields, which come back with the form. The label above them is.
 void show_field(const user_field& field) {
     const user_field_def& def = *field.def;
     Uinf newcomer;
     uinfo_field_set(newcomer, field, def.default_value);
     tpl_set("field_heading_text", "");
     tpl_set("field_internal_name", def.name);
+    tpl_set("field_label", user_field_title(def));
     tpl_set("field_name", def.title);
     tpl_set("field_help", def.help);
     tpl_set_int("field_usage", int(def.usage));

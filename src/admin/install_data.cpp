@@ -154,7 +154,7 @@ void install_ads(install_run& run, bool replace) {
     const std::string directory = live_or_original("ads", replace);
     if (!install_backup_dir(run, directory)) return;
     run.check(unpile2("img_ads.dat", run.in(directory), replace), "unpacking img_ads.dat");
-    for (const char* file : {"ads.txt", "html_ad.htm", "external_ad.htm"}) do_copy(run, file, directory, replaced);
+    for (const char* file : {"ads.txt", "special_ad.htm", "external_ad.htm"}) do_copy(run, file, directory, replaced);
 }
 
 void install_sounds(install_run& run, bool replace) {

@@ -144,7 +144,10 @@ void cmd_read_file(chan& c) {
     const int gid = form_find_int("gid"), fid = form_find_int("fid");
     const std::optional<ifile_rec> file = ifile_get(gid, fid);
     if (!file)
-        cmd_plain(lang_get("That attachment has been deleted - either intentionally, or because it was too old.\n"));
+        cmd_plain(
+            cur.is_zelvik_client
+                ? lang_get("That attachment is has been deleted - either intentionally, or because it was too old.\n")
+                : lang_get("That attachment has been deleted - either intentionally, or because it was too old.\n"));
     else if (!cur.user.isroot && (!has_feature(gid) || !user_can_read_ifile(gid, *file, cur.user.hid, cur.user.uid)))
         cmd_plain(lang_get("You don't have permission to view that attachment\n"));
     else

@@ -39,7 +39,8 @@ void set_administrator_vars(const member_struct& administrator) {
 void cmd_group_intro_do(int gid) {
     const gdat* group = group_local(gid);
     if (!group) return cmd_ok_lang(false, "Could not get group details");
-    if (!group_check(gid, cmd_group_kind(group_ischat(*group)), group_ischat(*group))) return;
+    const char* kind = cur.is_zelvik_client ? "group" : cmd_group_kind(group_ischat(*group));
+    if (!group_check(gid, kind, group_ischat(*group))) return;
     cmd_tpl_set_group(*group);
     cmd_tpl_set_group_page(gid);
     cmd_tpl_set_same_window();

@@ -71,7 +71,7 @@ void user_default_prefs_cb() {
         for (const pref_row& row : pref_table()) {
             if (row.scope != scope || !*row.title || row.type == pref_type::password) continue;
             tpl_set("pref_name", row.name);
-            tpl_set("pref_title", lang_get(row.title));
+            tpl_set("pref_title", lang_get(cur.is_zelvik_client && row.client_title ? row.client_title : row.title));
             tpl_set("pref_help", lang_get(row.help));
             tpl_set_int("pref_type", static_cast<int>(row.type));
             tpl_set("pref_value", user_get_default_pref_value(row.name));

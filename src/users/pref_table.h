@@ -33,6 +33,7 @@ struct pref_row {
     const char* help = "";
     size_t max_bytes = pref_max_bytes;
     std::optional<setting> follows = {};  // that setting is the built-in default
+    const char* client_title = nullptr;   // the desktop client's, where it has other words than the pages
 };
 
 constexpr int user_prefs_count = 320;     // positions; many are free

@@ -118,7 +118,7 @@ Uinf* user_create3(std::string_view name, std::string_view password, bool guest,
     user.pass_changed = !invited;  // an external authentication program is told it, unless it is external_password
     uinfo_seti(user, user_int::gender, 0);
     if (const auto address = address_for(lower)) uinfo_sets(user, user_text::email, *address);
-    uinfo_sets(user, user_text::display, display_for(lower));
+    for (const user_text field : {user_text::name, user_text::display}) uinfo_sets(user, field, display_for(lower));
     uinfo_setf(user, user_flag::is_guest, guest);
     if (user.uid > 0 && uinfo_save(user, true)) return uinfo_find(user.hid, user.uid);
     imsg("Could not save new user\n");

@@ -86,7 +86,8 @@ struct tpl_page {
 using tpl_page_ptr = std::shared_ptr<const tpl_page>;
 
 tpl_page_ptr tpl_read_page(const std::string& name);  // null, with errno set, when the file cannot be read
-tpl_page_ptr tpl_read_file(std::string path);         // the same, when the name has been looked up
+tpl_page_ptr tpl_read_page(const std::string& name, const std::string& path);  // the same, when it has been looked up
+tpl_page_ptr tpl_read_file(std::string path);                                  // only what is there
 
 bool tpl_test_holds(const tpl_step& condition, std::string_view value);
 

@@ -184,7 +184,14 @@ private:
 }  // namespace
 
 tpl_page_ptr tpl_read_page(const std::string& name) {
-    return tpl_read_file(file_tpl(name));
+    return tpl_read_page(name, file_tpl(name));
+}
+
+// A site that kept its own pages at an upgrade has the new ones only as the release brought them.
+tpl_page_ptr tpl_read_page(const std::string& name, const std::string& path) {
+    tpl_page_ptr page = tpl_read_file(path);
+    if (page || errno != ENOENT) return page;
+    return tpl_read_file(file_root(std::string(file_tpl_tree()) + "/Original/" + name));
 }
 
 // A visitor can name a directory, or what no file is called: that is no error of the site's.

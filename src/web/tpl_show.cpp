@@ -247,7 +247,7 @@ const tpl_page* fetch_file(const std::string& name) {
         if (held.first == name) return held.second.get();
 
     const bool from_cache = tpl_cache_in_use();
-    tpl_page_ptr file = from_cache ? tpl_cache_get_page(name) : tpl_read_file(path_of(name));
+    tpl_page_ptr file = from_cache ? tpl_cache_get_page(name) : tpl_read_page(name, path_of(name));
     if (!file) {
         report_unreadable(name, strerror(errno));
         return nullptr;

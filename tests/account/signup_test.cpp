@@ -66,6 +66,7 @@ TEST(SignUp, AVisitorSetsOnlyWhatIsHisAndTheAccountOutlastsACrash) {
     EXPECT_TRUE(contains(record, "|h:1|u:3|") && contains(record, "|3:Bob Brown|4:Somebody|5:a\\nb|27:English|"));
     for (const char* part : {"\\|(6=[0-9]+)", "\\|(f:[0-9]+)", "\\|(g:[0-9]+)", "\\|(8:|9:|28:|16=)"})
         EXPECT_EQ(match_of(record, part), match_of(record_of(server, "plain"), part)) << part;
+    EXPECT_TRUE(contains(record_of(server, "plain"), "|3:Somebody|4:Somebody|")) << "without a full name of his own";
     ASSERT_TRUE(bob.login());
     EXPECT_EQ(column_of(bob.send("cmd_friends"), "friend", 5), "bob ann");
     EXPECT_TRUE(answers(bob.send("r_newuser_admin", sign_up_form("carl")), "-You must be an administrator"));

@@ -96,7 +96,7 @@ TEST_F(Adverts, AUserIsCreditedWithWhatHeSeesAndClicksUnlessTheSiteSaysNo) {
 }
 
 TEST_F(Adverts, APageOrAPictureFromElsewhereIsCountedWhenItIsShown) {
-    start("2 html_ad.htm 1 1 1 http://x/ Fish & chips\n");
+    start("2 special_ad.htm 1 1 1 http://x/ Fish & chips\n");
     EXPECT_TRUE(contains(ann.last.body, "<strong>Fish &amp; chips</strong>"));
     EXPECT_TRUE(counts(2).starts_with("1 "));
 

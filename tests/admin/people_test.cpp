@@ -107,6 +107,15 @@ TEST_F(People, AFieldOfTheSitesOwnIsAskedForAndTheEssentialOnesStay) {
     EXPECT_TRUE(contains(sign_up, "Floor &lt;b&gt;") && contains(sign_up, "<option value=\"Cellar\">"));
 }
 
+TEST_F(People, FieldsHaveTheSitesWordsAndTheClientsCommandsTheirOwn) {
+    server.set("english_replace_words \"groups\"->\"discussions\"");
+    ASSERT_TRUE(server.reload());
+    const std::string fields = show("cmd=cmd_admin_user_fields");
+    EXPECT_TRUE(contains(fields, "<strong>Create discussions</strong>") && contains(fields, "value=\"Create groups\""));
+    EXPECT_TRUE(contains(show("cmd=cmd_manager_commands"), "(such as expiring old articles)"));
+    EXPECT_TRUE(contains(show("cmd=cmd_manager_commands&v1=2.9e"), "(such as expiring old discussion articles)"));
+}
+
 TEST_F(People, AnAccountIsFoundChangedAndDeleted) {
     const std::string list = show("cmd=cmd_admin_user_manage");
     EXPECT_TRUE(contains(list, "admin?cmd=admin_user_modify&uid=2") && contains(list, "Standard Users (Admin)"));

@@ -230,7 +230,7 @@ class Everybody(BrowserTest):
         (ads / "wide.svg").write_text('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 728 90">'
                                       '<rect width="728" height="90" fill="gold"/></svg>')
         (ads / "ads.txt").write_text("1 wide.svg 728 90 1 http://example.org/ Gold\n"
-                                     "2 html_ad.htm 0 0 1 http://example.org/ Fish on Friday\n")
+                                     "2 special_ad.htm 0 0 1 http://example.org/ Fish on Friday\n")
         self.server.stop()
         self.server.start()
         ann = self.user("ann")

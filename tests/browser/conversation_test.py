@@ -1,4 +1,5 @@
 """Rooms and talks, with several people side by side."""
+import re
 import tempfile
 from pathlib import Path
 
@@ -206,6 +207,29 @@ class Conversation(BrowserTest):
         bob.follow("Talk")
         ann.menu.click("Decline")
         bob.see("Ann has declined your talk request")
+
+    def test_a_site_keeps_its_older_frame_and_talk(self):
+        for page, parts in (("main_frame", {'(?s)<form id="ended".*?</form>': '<p id="ended" hidden>Over. <a href="/">Log in</a></p>',
+                                            '(?s)<aside class="advert".*?</aside>': ""}),
+                            ("t_frame", {'<p id="over".*?</p>': ""})):
+            file = self.server.dir / f"tpl/{page}.htm"
+            text = file.read_text()
+            for part, older in parts.items():
+                text, found = re.subn(part, older, text)
+                self.assertEqual(found, 1, part)
+            file.write_text(text)
+        ann, bob = self.user("ann"), self.user("bob")
+        befriend(ann, "bob")
+        ann.follow("Talk")
+        bob.menu.click("Accept")
+        say(ann, "Can you read this?")
+        bob.see("Can you read this?")
+        ann.driver.refresh()
+        ann.see("Can you read this?")
+        ann.follow("Leave Conversation")
+        bob.see("Ann has left")
+        self.server.post(tok=bob.token(), cmd="cmd_logout")
+        bob.menu.see("Over.")
 
     def test_a_visitor_asks_for_support(self):
         ann, guest = self.user("ann"), self.visitor()

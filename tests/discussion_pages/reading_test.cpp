@@ -172,6 +172,15 @@ bool quote_ends_attribute(const std::string& page) {
     return false;
 }
 
+TEST(DesktopClient, IsRefusedInTheWordsThatItKnows) {
+    group_site site;
+    ASSERT_TRUE(site.start());
+    const std::string gid = site.create(site.ann, "Board", {{"isprivate", "on"}});
+    EXPECT_HAS(site.dan.send("cmd_group_intro", {{"gid", gid}}).body, "You aren't allowed to enter that group");
+    EXPECT_EQ(site.dan.send("cmd_read_file", {{"gid", gid}, {"fid", "9"}}).body,
+              "That attachment is has been deleted - either intentionally, or because it was too old.\n");
+}
+
 TEST(Pages, NothingThatPeopleTypedBecomesATag) {
     group_site site("direct_discussion_group_access true\n");
     const std::string hostile = "\"'><x y>", gid = "1";

@@ -126,12 +126,13 @@ TEST(Accounts, AreImportedFromAFileUpToItsFirstFault) {
     test_server server;
     ASSERT_TRUE(server.start());
     EXPECT_TRUE(contains(server.command("cmd_add_users_txt"), "Added 0 users")) << "the shipped file is all comment";
-    server.write("add_users.txt", "# staff\nuser=Ann pass=abcdefgh\r\n\n"
+    server.write("add_users.txt", "# staff\nuser=Ann pass=abcdefgh display=\"Ann A\"\r\n\n"
                                   "user=bob pass=\"two words\" name=\"Bob B\" permissions=\"Power Users\" "
                                   "birthday=\"5 March 1984\" f_banned=false\n");
     EXPECT_TRUE(contains(server.command("cmd_add_users_txt"), "Added 2 users"));
     const Uinf bob = stored(server, "bob");
     EXPECT_EQ(uinfo_gets(bob, user_text::pass) + "," + uinfo_name(bob), "two words,Bob B");
+    EXPECT_EQ(uinfo_name(stored(server, "ann")), "Ann A");
     EXPECT_EQ(uinfo_geti(bob, user_int::permissions), 4);
     EXPECT_EQ(uinfo_geti(bob, user_int::birthday), 1984155);
     EXPECT_FALSE(uinfo_getf(bob, user_flag::banned));

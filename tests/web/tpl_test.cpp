@@ -244,6 +244,13 @@ TEST_P(Templates, ARequestMayNameAnotherPageButNotLeaveTheTree) {
     EXPECT_EQ(tpl_show_text("<img>"), "Unable to read (&lt;img&gt;) (No such file or directory)");
 }
 
+TEST_P(Templates, APageThatTheSiteLacksIsTheReleases) {
+    write("tpl/Original/kept.htm", "the release's");
+    write("tpl/Original/new.htm", "new, with ||include||kept.htm||");
+    write("tpl/kept.htm", "the site's");
+    EXPECT_EQ(tpl_show_text("new.htm"), "new, with the site's");
+}
+
 TEST_P(Templates, AChangedFileIsSeenAtOnceOnlyWithoutTheCache) {
     EXPECT_TRUE(tpl_show_text("p.htm").starts_with("Unable to read"));
     write("tpl/p.htm", "old||ifdef||later||||include||i.htm||||endif||");
