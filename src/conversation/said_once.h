@@ -4,5 +4,5 @@
 
 struct chan;
 
-bool said_already(const chan& c);   // it was the last line of this session
+bool said_already(const chan& c);   // it was among the last lines of this session
 void said_remember(const chan& c);  // only once it is stored: a refused line may be tried again
