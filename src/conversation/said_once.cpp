@@ -1,19 +1,33 @@
 #include "conversation/said_once.h"
 
 #include <algorithm>
+#include <array>
 
-#include "core/chan.h"
-#include "users/loggedin.h"
 #include "web/form.h"
+#include "web/request.h"
 
-bool said_already(const chan& c) {
-    const int mark = form_find_int("mark");
-    return c.loggedin && mark != 0 && std::ranges::count(c.loggedin->last_said, mark) > 0;
+namespace {
+
+struct marked_line {
+    int hid, uid, mark;
+    bool operator==(const marked_line&) const = default;
+};
+
+std::array<marked_line, 10'000> latest;
+size_t next_place = 0;
+
+marked_line current_line() {
+    return {cur.user.hid, cur.user.uid, form_find_int("mark")};
 }
 
-void said_remember(const chan& c) {
-    if (!c.loggedin) return;
-    auto& marks = c.loggedin->last_said;
-    std::shift_right(marks.begin(), marks.end(), 1);
-    marks.front() = form_find_int("mark");
+}  // namespace
+
+bool said_already() {
+    const marked_line line = current_line();
+    return line.mark != 0 && std::ranges::count(latest, line) > 0;
+}
+
+void said_remember() {
+    const marked_line line = current_line();
+    if (line.mark != 0) latest[next_place++ % latest.size()] = line;
 }

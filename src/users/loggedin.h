@@ -8,7 +8,6 @@
 // caller who gave auth_user and auth_pass in place of a token and is not logged in.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <ctime>
 #include <deque>
@@ -80,7 +79,6 @@ struct loggedin_entry {
     bool qmenu_reload = false, friends_reload = false;
     uint64_t groups_checked_at = 0, groups_digest = 0;  // by which his poll notices new articles
     uint64_t talks_digest = 0;                          // of his talks, as his menu shows them or is told to
-    std::array<int, 10> last_said = {};                 // the marks of his last lines in all rooms and talks
 
     // The desktop client
     int client_version = 0;         // 0: a browser
