@@ -150,8 +150,8 @@ const conversation = (() => {
   }
 
   // Each saying is { text, key, echo, send, restore }: only text and send are needed. It is shown at once, and stays until
-  // `fetchNews` has brought the server's own line. What cannot be sent goes back into the box. Without an answer so does
-  // all that was to follow, or it would overtake that line. `key` is the same for what says the same to the same people.
+  // `fetchNews` has brought the server's own line. What cannot be sent goes back into the box, and so does all that was to
+  // follow, or it would overtake that line. `key` is the same for what says the same to the same people.
   function say(sayings, fetchNews) {
     box.value = "";
     box.focus();
@@ -172,9 +172,8 @@ const conversation = (() => {
         }
         unsaid.shift();
       } catch (error) {
-        const isRefused = error instanceof Refusal;
-        inDoubt = isRefused ? null : said[0];
-        takeBack(unsaid.splice(0, isRefused ? 1 : unsaid.length).flat());
+        inDoubt = error instanceof Refusal ? null : said[0];
+        takeBack(unsaid.splice(0).flat());
         reportFailure(error);
       }
       await catchUp(fetchNews);

@@ -181,7 +181,8 @@ function RefreshArticles() {
   function bringMissingPage() {
     if (!isMissing || page()) return;
     isMissing = false;
-    stage.contentWindow.location.replace(wanted ?? history.state.page);
+    const address = wanted ?? history.state.page ?? stage.src;
+    if (address) stage.contentWindow.location.replace(address);
   }
 
   const lost = document.getElementById("lost");

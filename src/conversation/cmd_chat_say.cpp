@@ -131,7 +131,7 @@ void cmd_chat_say(chan& c) {
     if (!chat_check(gid) || !chat_kind_check(gid)) return;
     if (!member_can_post(gid, cur.user.hid, cur.user.uid))
         return cmd_ok_lang(false, "You aren't allowed to post to this group");
-    if (said_already(c)) return answer_saying(c, {});
+    if (said_already()) return answer_saying(c, {});
     const gdat& room = *group_local(gid);
     saying said = saying_from_form(room);
     if (gdat_is_encrypted(room) && !(said.params.is_encrypted && said.params.is_signed))
@@ -140,7 +140,7 @@ void cmd_chat_say(chan& c) {
     if (said.body.size() > chat_body_max_bytes) return cmd_ok_lang(false, "The line is too long. Say it in several.");
     if (!cmd_attach_ok(said.file)) return;
     const refusal why = store_lines(std::move(said));
-    if (!why) said_remember(c);
+    if (!why) said_remember();
     answer_saying(c, why);
 }
 

@@ -132,8 +132,8 @@ void cmd_talk_say(chan& c) {
     if (!c.client && talk_is_over_for(asked_talk(), cur.user.hid, cur.user.uid))
         return cmd_ok_lang(false, "This talk is over.");
     const int sequence = c.client ? form_find_int("this_id") : next_this_id();
-    if (!said_already(c) && talk_add(asked_talk(), cur.user.hid, cur.user.uid, sequence, typed("message")))
-        said_remember(c);
+    if (!said_already() && talk_add(asked_talk(), cur.user.hid, cur.user.uid, sequence, typed("message")))
+        said_remember();
     if (!c.client)
         cmd_talk_me(c);
     else if (form_value_specified("no_data_response"))

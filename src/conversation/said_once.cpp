@@ -1,14 +1,33 @@
 #include "conversation/said_once.h"
 
-#include "core/chan.h"
-#include "users/loggedin.h"
-#include "web/form.h"
+#include <algorithm>
+#include <array>
 
-bool said_already(const chan& c) {
-    const int mark = form_find_int("mark");
-    return c.loggedin && mark != 0 && mark == c.loggedin->last_said;
+#include "web/form.h"
+#include "web/request.h"
+
+namespace {
+
+struct marked_line {
+    int hid, uid, mark;
+    bool operator==(const marked_line&) const = default;
+};
+
+std::array<marked_line, 10'000> latest;
+size_t next_place = 0;
+
+marked_line current_line() {
+    return {cur.user.hid, cur.user.uid, form_find_int("mark")};
 }
 
-void said_remember(const chan& c) {
-    if (c.loggedin) c.loggedin->last_said = form_find_int("mark");
+}  // namespace
+
+bool said_already() {
+    const marked_line line = current_line();
+    return line.mark != 0 && std::ranges::count(latest, line) > 0;
+}
+
+void said_remember() {
+    const marked_line line = current_line();
+    if (line.mark != 0) latest[next_place++ % latest.size()] = line;
 }

@@ -79,7 +79,6 @@ struct loggedin_entry {
     bool qmenu_reload = false, friends_reload = false;
     uint64_t groups_checked_at = 0, groups_digest = 0;  // by which his poll notices new articles
     uint64_t talks_digest = 0;                          // of his talks, as his menu shows them or is told to
-    int last_said = 0;                                  // the mark of his last line in a room or talk
 
     // The desktop client
     int client_version = 0;         // 0: a browser

@@ -120,7 +120,13 @@ std::optional<std::string> mime_to_utf8(std::string_view text, std::string_view 
     const auto known =
         std::ranges::find_if(known_charsets, [&](const charset_names& each) { return str_contains(each.names, name); });
     if (known == std::end(known_charsets)) return std::nullopt;
-    const iconv_t converter = open_converter(known->converter);
+    const char* converter_name = known->converter;
+    // The converter of UTF-16 would read all later texts in the order that this mark names.
+    if (std::string_view(converter_name) == "UTF-16" && text.starts_with("\xFE\xFF")) {
+        converter_name = "UTF-16BE";
+        text.remove_prefix(2);
+    }
+    const iconv_t converter = open_converter(converter_name);
     if (!converter) return std::nullopt;
     return convert(converter, text);
 }

@@ -7,14 +7,15 @@ from harness import BrowserTest, Keys, eventually, main
 
 AT_END = "const box = document.querySelector('.scroller'); return box.scrollHeight - box.scrollTop - box.clientHeight < 5"
 
-# The server gets the next line, but its answer is lost: at lose(), which is there once it has come.
-LOSE_ANSWER = """
+# The server gets the next line, but its answer waits for answer(), which is there once it has come: answer(false) loses it.
+HOLD_ANSWER = """
+delete window.answer;
 const { fetch } = window;
 window.fetch = async (address, options) => {
   const answer = await fetch(address, options);
   if (!String(options.body).includes("cmd_chat_say")) return answer;
   window.fetch = fetch;
-  await new Promise((lose) => (window.lose = lose));
+  if (await new Promise((decide) => (window.answer = decide))) return answer;
   throw new TypeError("lost");
 };"""
 SAID = "return lines.innerText.match(/first|second|third/g)"
@@ -122,13 +123,20 @@ class Conversation(BrowserTest):
         bob.follow("View transcript")
         bob.see("Coffee at ten?")
 
-    def test_lines_without_an_answer_come_back_in_order_and_are_said_once(self):
+    def test_unsaid_lines_come_back_in_order_and_are_said_once(self):
         ann = self.user("ann")
         self.create_room(ann)
-        ann.script(LOSE_ANSWER)
-        say(ann, "first")
-        ann.press("second", Keys.ENTER, "third")
-        eventually(lambda: ann.script("return window.lose && [window.lose()]"), "The line is not sent")
+
+        def say_three(first, answer):
+            ann.script(HOLD_ANSWER)
+            say(ann, first)
+            ann.press("second", Keys.ENTER, "third")
+            eventually(lambda: ann.script("return window.answer && [window.answer(arguments[0])]", answer), "It is not sent")
+
+        say_three("casino", True)
+        eventually(lambda: ann.value("message") == "casino\nsecond\nthird", lambda: f"In the box: {ann.value('message')}")
+        ann.fill({"message": ""})
+        say_three("first", False)
         ann.see("The server has not confirmed it")
         self.assertEqual(ann.value("message"), "first\nsecond\nthird")
         ann.press(Keys.ENTER)

@@ -103,6 +103,10 @@ IS_FOREIGN = "return !document.querySelector('.stage iframe').contentDocument"
 # It tells nobody that it has loaded its own page.
 LIKE_FIREFOX = """
 document.addEventListener("load", (event) => event.target.contentDocument ?? event.stopImmediatePropagation(), true)"""
+# As when the connection went down right after the login.
+LOSE_FIRST_PAGE = """
+history.replaceState({ frame: history.state.frame }, "");
+frames.middle.location.reload();"""
 PLACE_SHOWN = "return document.querySelector('.stage iframe').contentDocument?.body.dataset.place"
 
 
@@ -160,6 +164,11 @@ class WideOnly(BrowserTest):
         self.server.stop()
         ann.menu.see("The server cannot be reached")
         ann.shot("lost")
+        bob.menu.script(LOSE_FIRST_PAGE)
+        eventually(lambda: bob.menu.script(IS_FOREIGN), "The browser shows no error of its own")
+        self.server.start()
+        bob.see("Hello, Bob")
+        self.server.stop()
         bob.menu.click("Settings")
         eventually(lambda: bob.menu.script(IS_FOREIGN), "The browser shows no error of its own")
         self.server.start()

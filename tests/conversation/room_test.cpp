@@ -226,9 +226,11 @@ TEST_F(Room, ATriedAgainLineIsSaidOnceAndARefusedOneIsNotTakenForSaid) {
     EXPECT_EQ(count_of(in_room(cid, "cmd_chat_data"), "message one\r"), 2);
 
     ann.send("u_talk", {{"hid", "1"}, {"uid", "4"}});
-    for (const char* mark : {"7", "7", "8"})
+    for (const char* mark : {"17", "17", "18"})
         dan.send("cmd_talk_say", {{"tid", "1"}, {"this_id", "-1"}, {"message", "two"}, {"mark", mark}});
     EXPECT_EQ(count_of(ann.send("cmd_talk_data", {{"tid", "1"}}).body, "two"), 2);
+    say(dan, "one", {{"mark", "8"}});  // he has both open
+    EXPECT_EQ(count_of(in_room(cid, "cmd_chat_data"), "message one\r"), 2);
 }
 
 TEST_F(Room, TheMarkInTheRoomWinsOverTheIgnoreList) {

@@ -20,8 +20,9 @@ TEST(TwoServers, AUserOfTheOtherJoinsARoomAndATalkAndHasHisTranscriptsAtHome) {
     EXPECT_HAS(bob.last.body, ":" + std::to_string(servers[1].port) + "/parlevo?tok=2_1_");
     bob.send("cmd_request_accept", {{"hid", "1"}, {"tid", "1"}});
     EXPECT_HAS(visitor.get("cmd=chat_list&gid=1").body, ":" + std::to_string(servers[2].port) + "/parlevo?tok=2_1_");
-    visitor.send("cmd_chat_say", {{"gid", "1"}, {"message", "from afar"}});
-    EXPECT_HAS(ann.send("cmd_chat_items", {{"gid", "1"}}).body, "from afar");
+    for (int tries = 0; tries < 2; tries++)
+        visitor.send("cmd_chat_say", {{"gid", "1"}, {"message", "from afar"}, {"mark", "7"}});
+    EXPECT_EQ(count_of(ann.send("cmd_chat_items", {{"gid", "1"}}).body, "from afar"), 1);
     bob.send("cmd_chat_leave", {{"hid", "1"}, {"gid", "1"}});
     EXPECT_TRUE(eventually([&] { return contains(message_of(bob, 1), "from afar"); })) << bob.last.body;
 

@@ -65,6 +65,7 @@ TEST(MimeCodings, TheCharacterSetsOfTheWorldsMailersAreKnownByAllTheirNames) {
         {"iso-2022-jp", "\x1B$B$\"\x1B(B", "あ"},
         {"iso-2022-jp csiso2022jp", "\x1B$B$\"", "あ"},  // what one text leaves behind does not change the next
         {"utf-16 unicode", "\xFE\xFF\x30\x42", "あ"},
+        {"utf-16le utf-16", "\x42\x30", "あ"},
     };
     for (const auto& each : cases)
         for (const std::string& name : token_split(each.names, " "))
