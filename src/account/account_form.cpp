@@ -246,6 +246,14 @@ user_result read_field(Uinf& user, const user_field& field, account_editor edito
     return {true};
 }
 
+// The full name began as the display name. Until he gives another it goes with that, or his articles keep his old one.
+void keep_names_together(Uinf& user, const Uinf& before, account_editor editor) {
+    const std::string& name = uinfo_name(before);
+    if (!name.empty() && name == uinfo_display(before) && name == uinfo_name(user) &&
+        may_change(*user_field_find("name"), before, editor))
+        uinfo_sets(user, user_text::name, uinfo_display(user));
+}
+
 }  // namespace
 
 bool account_may_modify(const Uinf& user) {
@@ -278,6 +286,7 @@ user_result account_form_read(Uinf& user, account_editor editor) {
         user_result result = read_field(user, field, editor);
         if (first_refusal.ok) first_refusal = std::move(result);
     }
+    keep_names_together(user, before, editor);
     return first_refusal;
 }
 

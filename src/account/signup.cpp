@@ -87,7 +87,7 @@ user_result create_account(const Uinf& trial, account_editor editor) {
     Uinf user = *stored;
     uinfo_sets(user, user_text::name, "");
     user_result result = account_form_read(user, editor);
-    if (uinfo_name(user).empty()) uinfo_sets(user, user_text::name, uinfo_display(user));
+    if (uinfo_name(user).empty()) user_begin_full_name(user);
     uinfo_setf(user, user_flag::done_setup, !editor.is_admin);
     if (result.ok && !uinfo_save(user, true)) result = outcome_not_saved();
     if (result.ok && mails_password(editor) && !send_password(user, password, true)) result = outcome_not_mailed();

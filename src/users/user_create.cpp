@@ -15,6 +15,7 @@
 #include "users/loggedin_news.h"
 #include "users/online.h"
 #include "users/pgroups.h"
+#include "users/user_fields.h"
 #include "users/user_login.h"
 #include "users/user_notices.h"
 #include "users/user_prefs.h"
@@ -118,11 +119,17 @@ Uinf* user_create3(std::string_view name, std::string_view password, bool guest,
     user.pass_changed = !invited;  // an external authentication program is told it, unless it is external_password
     uinfo_seti(user, user_int::gender, 0);
     if (const auto address = address_for(lower)) uinfo_sets(user, user_text::email, *address);
-    for (const user_text field : {user_text::name, user_text::display}) uinfo_sets(user, field, display_for(lower));
+    uinfo_sets(user, user_text::display, display_for(lower));
+    user_begin_full_name(user);
     uinfo_setf(user, user_flag::is_guest, guest);
     if (user.uid > 0 && uinfo_save(user, true)) return uinfo_find(user.hid, user.uid);
     imsg("Could not save new user\n");
     return nullptr;
+}
+
+void user_begin_full_name(Uinf& user) {
+    if (u_info_str[int(user_text::name)].usage != field_usage::unused)
+        uinfo_sets(user, user_text::name, uinfo_display(user));
 }
 
 Uinf* user_create2(std::string_view name, bool guest) {

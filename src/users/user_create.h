@@ -22,6 +22,9 @@ Uinf* user_create3(std::string_view name, std::string_view password, bool guest,
 Uinf* user_create2(std::string_view name, bool guest);  // his password is held elsewhere, or he has none
 Uinf* user_create(std::string_view name);
 
+// The full name begins as the display name. Where the site has no such field it stays empty: he could not change it.
+void user_begin_full_name(Uinf& user);
+
 // Gives him his first friends, the site's preferences, and the broadcasts and subscriptions for newcomers.
 void user_create_finish(const Uinf& user);
 

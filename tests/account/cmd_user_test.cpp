@@ -56,6 +56,18 @@ TEST_F(Account, AUserChangesHisOwnFieldsAndNoOthers) {
     EXPECT_TRUE(carl.login({{"pass", "new-one"}}));
 }
 
+TEST_F(Account, TheFullNameGoesWithTheDisplayNameUntilAnotherIsGiven) {
+    const struct {
+        const char *display, *name, *stored;
+    } steps[] = {{"Zoe", "Bob", "|3:Zoe|4:Zoe|"},  // the page sends back what it has shown
+                 {"Zoe", "Zoe Brown", "|3:Zoe Brown|4:Zoe|"},
+                 {"Zed", "Zoe Brown", "|3:Zoe Brown|4:Zed|"}};
+    for (const auto& [display, name, stored] : steps) {
+        EXPECT_TRUE(answers(bob.send("r_setuser", {{"display", display}, {"name", name}}), "+"));
+        EXPECT_TRUE(contains(record_of(server, "bob"), stored)) << record_of(server, "bob");
+    }
+}
+
 TEST_F(Account, AnAdministratorChangesRightsAndBans) {
     EXPECT_TRUE(contains(ann.send("u_modify", {{"uid", "2"}}).body, "name=\"f_banned\""));
     EXPECT_FALSE(contains(ann.last.body, "name=\"f_root\"")) << "it would count for nothing beside a default group";

@@ -191,6 +191,16 @@ TEST(Invitation, MakesOneAccountAndMailsItsPassword) {
     EXPECT_FALSE(contains(server.read("log/email_out.log") + server.read("log/debug.log"), carl.password));
 }
 
+TEST(SignUp, LeavesAFullNameThatTheSiteDoesNotUseEmptySoThatArticlesFollowTheDisplayName) {
+    test_server server;
+    server.write("user_fields.dat", server.read("user_fields.dat") + "name_usage 0\n");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann", desktop_client);
+    ASSERT_TRUE(answers(sign_up(ann), "+"));
+    EXPECT_TRUE(contains(record_of(server, "ann"), "|4:Somebody|"));
+    EXPECT_FALSE(contains(record_of(server, "ann"), "|3:"));
+}
+
 TEST(Invitation, SaysWhenTheFriendshipCouldNotBeSaved) {
     test_relay relay;
     test_server server(relay.settings() + mail_settings + "invite_users true");
