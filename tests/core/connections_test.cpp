@@ -2,6 +2,7 @@
 #include <openssl/x509.h>
 #include <sys/stat.h>
 
+#include <atomic>
 #include <csignal>
 #include <filesystem>
 #include <thread>
@@ -314,17 +315,25 @@ TEST(Connections, WhoReadsNothingKeepsNoMemoryFromOthers) {
     std::vector<connection> deaf;
     for (int i = 0; i < 30; i++) deaf.push_back(ask_for_it("127.0.0.2"));
 
-    // Meanwhile others are served, behind a proxy also those with the same address, and who reads slowly gets all of
-    // it.
+    // Who reads slowly gets all of it. Meanwhile others are served, and behind a proxy also those with the same
+    // address.
     size_t got = 0;
-    while (!server.wait_for("log/info.log", "bytes unread", 200ms) && got < 7'000'000) {
-        EXPECT_EQ(answer_to(connection::to(server.port, "127.0.0.3"), blank_request), blank_reply());
-        const std::string by_proxy = get_request("/blank.htm", "Via: 1.1 proxy\r\n");
-        EXPECT_EQ(answer_to(connection::to(server.port, "127.0.0.2"), by_proxy), blank_reply());
-        got += slow.read(20'000).size();
-    }
-    EXPECT_LT(got, 7'000'000u);
-    EXPECT_GT(got + slow.read_all().size(), 8'000'000u);
+    std::atomic<bool> is_over = false;
+    std::jthread slow_reader([&] {
+        for (; !is_over && got < 7'000'000; std::this_thread::sleep_for(200ms)) got += slow.read(20'000).size();
+        got += slow.read_all().size();
+    });
+    connection neighbour = connection::to(server.port, "127.0.0.2");
+    neighbour.patience = 120s;  // the first large pages may be before him
+    neighbour.send(get_request("/blank.htm", "Via: 1.1 proxy\r\n"));
+    const time_limit limit(240s);
+    while (!server.wait_for("log/info.log", "bytes unread", 200ms) && !limit.is_over())
+        ASSERT_EQ(answer_to(connection::to(server.port, "127.0.0.3"), blank_request), blank_reply());
+    EXPECT_FALSE(limit.is_over());
+    EXPECT_EQ(undated(neighbour.read_all()), blank_reply());
+    is_over = true;
+    slow_reader.join();
+    EXPECT_GT(got, 8'000'000u);
     EXPECT_EQ(server.stop(), 0);
 }
 
