@@ -81,11 +81,11 @@ class Client:
                 yield stream.read(length).decode(errors="replace")
 
     def all_messages(self):
-        text, first = "", 1
+        pages, first = [], 1
         while first:
-            text += (page := self.send("cmd_all_messages", msg_from=first))
-            first = (more := re.search(r"^more_messages (\d+)", page, re.M)) and more[1]
-        return text
+            pages.append(self.send("cmd_all_messages", msg_from=first))
+            first = (more := re.search(r"^more_messages (\d+)", pages[-1], re.M)) and more[1]
+        return "".join(pages)
 
 
 def news(*commands):
