@@ -220,6 +220,7 @@ bool chan_share_is_over() {
 
 bool chan_request_waits(chan& c) {
     if (!c.caller) return false;
+    kalto_set_cmd("");  // what it takes is logged with its turn
     wait_for_turn(c, requests);
     return true;
 }
