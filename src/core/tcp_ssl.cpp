@@ -72,9 +72,18 @@ int tcp_ssl_error_handle2(tcp_ssl& ssl, int result, std::source_location where) 
 template <typename Call>
 int attempt(tcp_ssl& ssl, Call call, std::source_location where = std::source_location::current()) {
     tcp_ssl_log_errors2(where);
-    ssl.want_write = false;
+    ssl.want_write = ssl.has_read = false;
     int result = call();
     return result > 0 ? result : tcp_ssl_error_handle2(ssl, result, where);
+}
+
+// While a peer only asks for new keys, the library would read on inside one call for as long as he likes.
+long read_once(BIO* socket, int operation, const char*, size_t, int, long, int result, size_t*) {
+    if (operation != BIO_CB_READ) return result;
+    auto& ssl = *reinterpret_cast<tcp_ssl*>(BIO_get_callback_arg(socket));
+    if (!std::exchange(ssl.has_read, true)) return result;
+    BIO_set_retry_read(socket);
+    return -1;
 }
 
 void add_random_data(const std::string& random_file) {
@@ -211,6 +220,10 @@ std::unique_ptr<tcp_ssl> tcp_ssl_takeover(int fd, bool server_side) {
     SSL_CTX* context = server_side ? server_ctx : client_ctx;
     auto ssl = std::make_unique<tcp_ssl>(context ? SSL_new(context) : nullptr, server_side);
     const bool ready = ssl->handle && SSL_set_fd(ssl->handle, fd) == 1;
+    if (ready) {
+        BIO_set_callback_arg(SSL_get_rbio(ssl->handle), reinterpret_cast<char*>(ssl.get()));
+        BIO_set_callback_ex(SSL_get_rbio(ssl->handle), read_once);
+    }
     if (ready && (server_side || tcp_ssl_connected_or_accepted(*ssl) >= 0)) return ssl;
     tcp_ssl_log_errors2();
     return nullptr;

@@ -27,6 +27,7 @@ struct tcp_ssl {
     bool want_write = false;   // the last call goes on when the socket takes output
     bool starved = false;      // the last read found no complete record
     int retry_length = 0;      // an unfinished write is repeated with the same length
+    bool has_read = false;     // the socket, in the present call of the library
 };
 
 // At start-up and after every reload: makes the key and the certificate where they are missing, loads them and

@@ -118,6 +118,10 @@ void connection::end_tls() {
     SSL_shutdown(ssl_);
 }
 
+bool connection::renew_tls_keys() {
+    return SSL_key_update(ssl_, SSL_KEY_UPDATE_NOT_REQUESTED) == 1 && SSL_do_handshake(ssl_) == 1;
+}
+
 void connection::close() {
     SSL_free(std::exchange(ssl_, nullptr));
     if (fd_ >= 0) ::close(std::exchange(fd_, -1));

@@ -31,6 +31,7 @@ public:
     std::string read_all();                // until the peer closes
     bool ended() const { return ended_; }  // a read met the end of the stream
     void end_tls();                        // says that nothing more will come
+    bool renew_tls_keys();                 // and nothing else
     void close();
 
     std::chrono::milliseconds patience = 30s;
