@@ -292,9 +292,13 @@ int tcp_get_port(int fd) {
     return local ? ntohs(local->sin_port) : 0;
 }
 
+// Another process may call us from the port of a connection of ours that leads elsewhere.
 bool tcp_is_other_end(int fd, int other_fd) {
-    const auto peer = end_of(getpeername, fd), other = end_of(getsockname, other_fd);
-    return peer && other && peer->sin_port == other->sin_port && peer->sin_addr.s_addr == other->sin_addr.s_addr;
+    const auto is_one = [](const std::optional<sockaddr_in>& a, const std::optional<sockaddr_in>& b) {
+        return a && b && a->sin_port == b->sin_port && a->sin_addr.s_addr == b->sin_addr.s_addr;
+    };
+    return is_one(end_of(getpeername, fd), end_of(getsockname, other_fd)) &&
+           is_one(end_of(getsockname, fd), end_of(getpeername, other_fd));
 }
 
 // Only an address of its own can be bound.

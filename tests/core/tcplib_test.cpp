@@ -6,6 +6,24 @@
 
 #include "support/net.h"
 
+TEST(Addresses, AConnectionFromThePortOfAnotherOneIsNotThatOnesOtherEnd) {
+    const auto from_port = [](int port, int to) {
+        const int fd = socket(AF_INET, SOCK_STREAM, 0), on = 1;
+        setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+        const auto at = [](int number) { return sockaddr_in{AF_INET, htons(number), {htonl(INADDR_LOOPBACK)}}; };
+        const sockaddr_in here = at(port), there = at(to);
+        EXPECT_EQ(bind(fd, reinterpret_cast<const sockaddr*>(&here), sizeof here), 0);
+        EXPECT_EQ(connect(fd, reinterpret_cast<const sockaddr*>(&there), sizeof there), 0);
+        return connection(fd);
+    };
+    listener ours, other;
+    const int port = free_port();
+    const connection to_ours = from_port(port, ours.port()), elsewhere = from_port(port, other.port());
+    const connection accepted = ours.accept();
+    EXPECT_TRUE(tcp_is_other_end(accepted.fd(), to_ours.fd()));
+    EXPECT_FALSE(tcp_is_other_end(accepted.fd(), elsewhere.fd()));
+}
+
 TEST(Addresses, ThePeerIsMatchedAgainstAList) {
     const int port = free_port(), listening = socket(AF_INET, SOCK_STREAM, 0), on = 1;
     setsockopt(listening, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
