@@ -43,8 +43,8 @@ std::string lib_html_encode(std::string_view text);      // those and the backsl
 std::string lib_html_encode2(std::string_view text);     // and blanks become &nbsp;
 std::string lib_lf_to_br(std::string_view text);         // only the line ends
 
-// lib_html_encode and lib_html_encode2 with links, and with smileys unless the server or the current user has
-// switched them off.
+// lib_html_encode and lib_html_encode2 with links, and with smileys, the first 500, unless the server or the current
+// user has switched them off.
 std::string lib_html_replace(std::string_view text);
 std::string lib_html_replace2(std::string_view text);
 
@@ -67,8 +67,8 @@ std::string lib_make_length(std::string_view text, size_t n);  // the same, but 
 struct replacement {
     std::string from, to;
 };
-// At each position the first row whose `from` begins there is replaced.
-std::string lib_general_replace2(std::string_view text, std::span<const replacement> table);
+// At each position the first row whose `from` begins there is replaced, until that many are.
+std::string lib_general_replace2(std::string_view text, std::span<const replacement> table, size_t most = SIZE_MAX);
 
 // Reads smileys.txt anew; without the file there are none. reader_wants is asked for each text whether the page's
 // reader wants to see them; without it he does.

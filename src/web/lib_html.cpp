@@ -33,6 +33,7 @@ constexpr link_kind www_link = {"www.", "<a target='notkalto' rel='noopener' hre
 constexpr const link_kind* link_kinds[] = {&http_link, &https_link, &mail_link, &www_link};
 
 constexpr size_t most_smileys = 100;
+constexpr size_t most_drawn = 500;  // of one text's smileys, since the HTML of one is up to ninety times as long
 std::vector<replacement> smileys;
 bool (*smiley_reader_wants)() = nullptr;
 
@@ -95,8 +96,9 @@ private:
     }
 
     bool write_smiley() {
-        const replacement* smiley = replacement_at(text_.substr(at_), smileys_);
+        const replacement* smiley = drawn_ < most_drawn ? replacement_at(text_.substr(at_), smileys_) : nullptr;
         if (!smiley) return false;
+        drawn_++;
         pass(smiley->from.size());
         out_ += smiley->to;
         return true;
@@ -109,6 +111,7 @@ private:
     std::string out_;
     size_t at_ = 0;
     size_t plain_from_ = 0;
+    size_t drawn_ = 0;
     size_t no_mail_before_ = 0;  // or a long word of "mailto:mailto:..." would be searched for its "@" over and over
 };
 
@@ -158,10 +161,11 @@ std::string lib_script_fix(std::string_view text) {
     return std::string(strstri(text, "<script") ? "script tag not allowed" : text);
 }
 
-std::string lib_general_replace2(std::string_view text, std::span<const replacement> table) {
+std::string lib_general_replace2(std::string_view text, std::span<const replacement> table, size_t most) {
     std::string result;
     while (!text.empty()) {
-        const replacement* row = replacement_at(text, table);
+        const replacement* row = most > 0 ? replacement_at(text, table) : nullptr;
+        most -= row != nullptr;
         result += row ? row->to : text.substr(0, 1);
         text.remove_prefix(row ? row->from.size() : 1);
     }
@@ -205,5 +209,5 @@ const std::string& lib_smiley_to(int i) {
 }
 
 std::string lib_smiley_replace(std::string_view text) {
-    return ini_true(setting::smileys_enabled) ? lib_general_replace2(text, smileys) : std::string(text);
+    return ini_true(setting::smileys_enabled) ? lib_general_replace2(text, smileys, most_drawn) : std::string(text);
 }

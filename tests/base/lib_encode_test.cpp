@@ -111,6 +111,11 @@ TEST(Encode, SmileysComeFromTheirFileAndObeyTheSetting) {
         {lib_smiley_replace, "<b>:-)", "<b><smile>"},
     });
 
+    std::string faces, drawn;
+    for (int i = 0; i < 501; i++) faces += ":-)";
+    for (int i = 0; i < 500; i++) drawn += "<smile>";
+    expect_all({{lib_html_replace, faces, drawn + ":-)"}, {lib_smiley_replace, faces, drawn + ":-)"}});
+
     for (int i = 0; i < 200; i++) lib_smiley_add(";-)", "<wink>");
     EXPECT_EQ(lib_smiley_count(), 100);
 
