@@ -161,7 +161,14 @@ bool can_use_what_last_run_stored() {
     return false;
 }
 
-// Users and groups have a directory each, with their id as its name. Nothing when one cannot be looked into.
+// Users and groups have a directory each, with their id as its name. Those are in users/u0, items/high/g0 and their
+// like.
+bool holds_ids(std::string_view directory) {
+    return directory.ends_with("high") ||
+           (directory.size() > 1 && str_contains("ug", directory.substr(0, 1)) && ascii_isdigit(directory[1]));
+}
+
+// Nothing when one cannot be looked into. A volume of its own has a lost+found too, which is root's.
 std::optional<int> highest_id_below(const char* name) {
     int highest = 0;
     std::error_code unreadable;
@@ -169,8 +176,7 @@ std::optional<int> highest_id_below(const char* name) {
     for (; each != end; each.increment(unreadable)) {
         const std::string entry = each->path().filename().string();
         const int id = str_to_int(entry);
-        // Only users/u0, items/high and their like hold more of them.
-        if (ascii_isdigit(entry.front())) each.disable_recursion_pending();
+        if (!holds_ids(entry)) each.disable_recursion_pending();
         highest = std::max(highest, id);
     }
     if (!unreadable || unreadable == std::errc::no_such_file_or_directory) return highest;

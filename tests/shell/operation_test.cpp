@@ -137,6 +137,12 @@ TEST(Operation, UsersKeepTheirMessagesAndIdsThroughANewHostIdAndLostCounters) {
     EXPECT_EQ(std::pair(dan.hid, dan.uid), std::pair(12, 4));
 }
 
+TEST(Operation, ANewSiteStartsOnVolumesOfTheirOwn) {
+    test_server server;
+    for (const char* volume : {"users", "items"}) server.write(std::string(volume) + "/lost+found/12/file", "");
+    EXPECT_TRUE(server.start()) << server.console();
+}
+
 TEST(Operation, AfterHalfARestoreNobodyBecomesTheAdministratorOrGetsAnOldMailbox) {
     test_server server;
     server.write("users/u0/12/msg.sum", "");
