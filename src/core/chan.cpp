@@ -88,6 +88,8 @@ chan* chan_new(chan_class limit) {
     int id = next_id();
     chan& c = *(chans[id] = std::make_unique<chan>());
     c.id = id;
+    if (limit != chan_class::always)
+        c.caller = chan_payer();  // the others serve everybody, and have limits of their own
     c.created = c.last_activity = c.last_read = c.last_write = c.taken_time = time_now();
     dmsg("created chan %d\n", id);
     return &c;
@@ -139,6 +141,7 @@ void chan_exit() {
 bool chan_run(int wait_ms) {
     bool any_ready = tcp_waitchans(wait_ms);
     free_closed_requests();
+    if (chan_get_num_chans() > chan_max_allowed()) chan_make_room(chan_max_allowed(), nullptr);
     return any_ready;
 }
 

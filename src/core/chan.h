@@ -124,7 +124,9 @@ struct chan {
     // Traffic
     byte_queue input;            // the read callback drops what it has used
     bool input_backlog = false;  // what the input holds must wait (chan_loop.h); nothing is read meanwhile
+    bool input_ended = false;    // the peer sends no more, but still gets his answer
     byte_queue output;           // only chan_send adds to it
+    std::string output_behind;   // what on_drained sends piece by piece
     bool secret_output = false;  // while set, the tcp_data log gets only the size of what is sent
     bool secret_input = false;   // and of what is received
     bool sending() const { return !output.empty(); }
@@ -134,7 +136,7 @@ struct chan {
     std::string remote_ip;  // read it with chan_remote_ip
 
     // What its address takes from the others (chan_share.h)
-    std::shared_ptr<chan_caller> caller;  // of an accepted connection, unless that is a link between servers
+    std::shared_ptr<chan_caller> caller;  // who has called, or made us call; null when nobody has caused it
     size_t counted_bytes = 0;             // of the output, in his account
     int64_t written_bytes = 0;            // to the socket
     int64_t taken_bytes = 0;              // by the peer, as of the latest time that he took some
@@ -223,8 +225,8 @@ inline constinit chan_callbacks chan_upper;
 
 // ---- The records
 
-chan* chan_new(chan_class limit);       // null, with a warning, when the limit is reached
-void chan_add(chan& c);                 // from now on it is served, and found
+chan* chan_new(chan_class limit);  // null, with a warning, when the limit is reached; it is the payer's (chan_share.h)
+void chan_add(chan& c);            // from now on it is served, and found
 void chan_set_socket(chan& c, int fd);  // the channel owns the socket from now on; -1 lets go of it unclosed
 void chan_free(chan& c);                // closes hard what is open, without callbacks
 void chan_exit();                       // frees them all
@@ -248,6 +250,8 @@ std::string chan_my_ip(int fd);              // the local address, for a page
 // Queues bytes, which go out when the running callback has returned. False, with an error, and nothing queued, when
 // more than max_tcp_data_size is waiting already.
 bool chan_send(chan& c, std::string_view bytes);
+// The same behind a text that on_drained sends piece by piece.
+bool chan_send_behind(chan& c, std::string_view bytes);
 [[gnu::format(printf, 2, 3)]] bool chan_printf(chan& c, const char* format, ...);
 // One line of a mail or news protocol; the format brings the line end. Logged, without credentials.
 [[gnu::format(printf, 2, 3)]] bool e_printf(chan& c, const char* format, ...);
@@ -269,8 +273,8 @@ bool chan_cur_print(std::string_view text);
 
 // ---- Input
 
-// Adds what has arrived, perhaps nothing, to c.input; behind a backlog that is nothing. False when the channel closed
-// instead: the peer has gone, or has sent more than chan_max_in_bytes().
+// Adds what has arrived, perhaps nothing, to c.input; behind a backlog that is nothing. False when nothing more will:
+// the peer has gone, or has sent more than chan_max_in_bytes(). The channel closes, at once or behind his last answer.
 bool chan_readin(chan& c);
 size_t chan_max_in_bytes();
 void chan_send_tomuchmsg_and_close(chan& c);

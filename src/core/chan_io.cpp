@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdarg>
+#include <utility>
 
 #include "base/emsg.h"
 #include "base/lib_misc.h"
@@ -53,18 +54,29 @@ bool closes_when_drained(const chan& c) {
     return !c.keep_alive && !c.server_link && !c.head && !c.waiting && !c.input_backlog;
 }
 
+bool has_room_for_more(const chan& c, size_t pending_bytes) {
+    if (pending_bytes <= chan_max_in_bytes()) return true;
+    const int pending = static_cast<int>(pending_bytes);
+    emsg("Dropping data on channel %d as %d bytes of %d still pending\n", c.id, pending, pending);
+    return false;
+}
+
 }  // namespace
 
 bool chan_send(chan& c, std::string_view bytes) {
     if (kalto_is_freeing()) return true;
-    if (c.output.size() > chan_max_in_bytes()) {
-        int pending = static_cast<int>(c.output.size());
-        emsg("Dropping data on channel %d as %d bytes of %d still pending\n", c.id, pending, pending);
-        return false;
-    }
+    if (!has_room_for_more(c, c.output.size())) return false;
     c.output.append(bytes);
     chan_count_output(c);
     chan_make_due(c);
+    return true;
+}
+
+bool chan_send_behind(chan& c, std::string_view bytes) {
+    if (!c.on_drained) return chan_send(c, bytes);
+    if (!has_room_for_more(c, c.output_behind.size())) return false;
+    c.output_behind.append(bytes);
+    chan_count_output(c);
     return true;
 }
 
@@ -100,6 +112,7 @@ void chan_write(chan& c) {
     c.written_bytes += written;
     chan_count_output(c);
     if (!c.sending() && c.on_drained) c.on_drained(c);
+    if (!c.on_drained && !c.output_behind.empty()) chan_send(c, std::exchange(c.output_behind, {}));
     if (c.input_backlog && chan_has_room(c)) chan_go_on_in_turn(c);
     chan_close_if_over(c);
 }
@@ -165,6 +178,9 @@ bool chan_readin(chan& c) {
     int count = c.ssl_state ? tcp_ssl_read(*c.ssl_state, room) : tcp_read(c.fd, room);
     if (count < 0) {
         dmsg("chan %d closed on read\n", c.id);
+        // Some close only their sending side behind the last request, and read on.
+        c.input_ended = c.accepted && c.sending() && !c.head && !c.waiting;
+        if (c.input_ended) return c.keep_alive = false;
         chan_do_close_by_them(c);
         return false;
     }

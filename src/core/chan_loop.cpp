@@ -27,9 +27,10 @@ struct waiter {
     bool is_proxys;
 };
 
-// Those who wait for their turn, in the order in which they came.
-std::vector<waiter> greetings, backlogs, requests;
+// Those who wait for their turn, in the order in which they came: to have their input served, or their request.
+std::vector<waiter> inputs, requests;
 int64_t share_end_ms = 0, stage_end_ms = 0;
+bool is_one_callers = false;  // all that the pass serves now, so that nobody needs to wait for another
 
 bool wants_write(const chan& c) {
     if (c.connecting) return true;
@@ -38,8 +39,9 @@ bool wants_write(const chan& c) {
     return c.sending() && (!c.ssl_state || c.ssl_state->established);
 }
 
+// Who waits for his turn reads on after it. Sooner, the end of the stream would take away the request that waits.
 bool wants_read(const chan& c) {
-    return !c.input_backlog || c.shutting_down;
+    return (!c.input_backlog && !c.in_turn && !c.input_ended) || c.shutting_down;
 }
 
 // False when the channel has been closed as a failed connect.
@@ -75,16 +77,13 @@ void run_callback(chan& c, chan_callback callback, bool is_read) {
 }
 
 void serve(chan& c, bool read, bool write) {
-    // Who waits for his turn reads on after it. Sooner, a next request would find him in line already and get no turn,
-    // and the end of the stream would take away the one that waits.
     const bool again = std::exchange(c.read_again, false) && !c.in_turn;
     if (again || read) run_callback(c, c.on_read, true);
     if (!c.is_open() || c.connecting) return;
 
     c.due = c.read_again;
     if (write || wants_write(c)) run_callback(c, c.on_write, false);
-    if (c.is_open() && !c.in_turn && wants_read(c) && c.ssl_state && tcp_ssl_has_input(*c.ssl_state))
-        chan_read_again(c);
+    if (c.is_open() && wants_read(c) && c.ssl_state && tcp_ssl_has_input(*c.ssl_state)) chan_read_again(c);
     chan_watch(c);
 }
 
@@ -108,13 +107,23 @@ bool comes_before(const waiter& a, const waiter& b) {
     return std::pair(must_read_first(a), taken_ms(a)) < std::pair(must_read_first(b), taken_ms(b));
 }
 
+bool takes_turns(const chan& c) {
+    return c.accepted && c.caller;
+}
+
+// Reads for a connection, unless the time of this pass is over. Then that waits for its turn too.
+bool may_read_now(chan& c) {
+    if (!takes_turns(c) || !stage_is_over()) return true;
+    wait_for_turn(c, inputs);
+    return false;
+}
+
 bool has_request_to_serve() {
     return !std::ranges::all_of(requests, must_read_first);
 }
 
-void serve_ready(const fd_event& event, time_t now) {
-    chan* c = chan_find(event.owner);
-    if (!c || c->fd != event.fd) return;  // an earlier callback of this pass has closed it
+void serve_ready(const fd_event& event, chan* c, time_t now) {
+    if (!c || !c->listed || c->fd != event.fd) return;  // an earlier callback of this pass has closed it
 
     c->last_activity = now;
     if (event.readable) c->last_read = now;
@@ -127,23 +136,49 @@ void serve_ready(const fd_event& event, time_t now) {
     } else if (c->shutting_down) {
         chan_shutdown_continue(*c);
     } else if (c->accepted && c->ssl_state && !c->ssl_state->established) {
-        wait_for_turn(*c, greetings);
+        wait_for_turn(*c, inputs);
+        chan_watch(*c);
     } else if (!c->connecting || tcp_chan_connected(*c)) {
         // An SSL read may have been waiting for room to write.
-        serve(*c, wants_read(*c) && (event.readable || c->ssl_state), event.writable);
+        const bool read = wants_read(*c) && (event.readable || c->ssl_state) && may_read_now(*c);
+        serve(*c, read, event.writable);
     }
+}
+
+// Their records stay until the pass is over.
+bool have_one_caller(std::span<chan* const> channels) {
+    const chan_caller* first = nullptr;
+    for (const chan* c : channels) {
+        if (!c || !c->caller) continue;
+        if (first && c->caller.get() != first) return false;
+        first = c->caller.get();
+    }
+    return true;
+}
+
+void serve_events(std::span<const fd_event> events) {
+    static std::vector<chan*> owners;
+    owners.clear();
+    for (const fd_event& event : events) owners.push_back(chan_find(event.owner));
+    is_one_callers = have_one_caller(owners);
+    const time_t now = time_now();
+    for (size_t i = 0; i < events.size(); i++) serve_ready(events[i], owners[i], now);
 }
 
 // Whoever becomes due meanwhile waits for the next round, so that no channel can hold the loop.
 void serve_due() {
-    static std::vector<int> round;
-    round.swap(due_ids);
-    for (int id : round) {
-        chan* c = chan_find(id);
-        if (!c || !std::exchange(c->due, false)) continue;
-        if (c->is_open() && !c->connecting) serve(*c, false, false);
-    }
+    static std::vector<int> ids;
+    static std::vector<chan*> round;
+    ids.swap(due_ids);
     round.clear();
+    for (int id : ids) round.push_back(chan_find(id));
+    ids.clear();
+    is_one_callers = have_one_caller(round);
+    for (chan* c : round) {
+        if (!c || !c->listed || !std::exchange(c->due, false) || !c->is_open() || c->connecting) continue;
+        c->read_again = c->read_again && may_read_now(*c);
+        serve(*c, false, false);
+    }
 }
 
 void serve_turns(std::vector<waiter>& line, void (*serve_one)(chan&)) {
@@ -160,13 +195,10 @@ void serve_turns(std::vector<waiter>& line, void (*serve_one)(chan&)) {
     }
 }
 
-void serve_greeting(chan& c) {
+void serve_input(chan& c) {
+    const bool had_backlog = c.input_backlog;
     serve(c, true, false);
-}
-
-void serve_backlog(chan& c) {
-    serve(c, true, false);
-    chan_close_if_over(c);  // its output may have gone while there was still something to do
+    if (had_backlog) chan_close_if_over(c);  // its output may have gone while there was still something to do
 }
 
 void serve_request(chan& c) {
@@ -177,22 +209,19 @@ void serve_request(chan& c) {
 }  // namespace
 
 bool tcp_waitchans(int wait_ms) {
-    const auto has_work = [] {
-        return !due_ids.empty() || !greetings.empty() || !backlogs.empty() || has_request_to_serve();
-    };
+    const auto has_work = [] { return !due_ids.empty() || !inputs.empty() || has_request_to_serve(); };
     auto events = fd_watch_wait(has_work() ? 0 : wait_ms);
     if (events.empty() && !has_work()) return false;
 
     kalto_timing_start(false);
-    time_t now = time_now();
     const bool had_requests = has_request_to_serve();
     begin_stage();
-    for (const fd_event& event : events) serve_ready(event, now);
+    serve_events(events);
     serve_due();
+    is_one_callers = false;
     // After something long, those who came meanwhile must be in line first.
     if (had_requests || !stage_is_over()) serve_turns(requests, serve_request);
-    serve_turns(greetings, serve_greeting);
-    serve_turns(backlogs, serve_backlog);
+    serve_turns(inputs, serve_input);
     std::erase_if(due_ids, [](int id) {  // those that were served after all must not keep the next pass from waiting
         const chan* c = chan_find(id);
         return !c || !c->due;
@@ -219,7 +248,8 @@ bool chan_share_is_over() {
 }
 
 bool chan_request_waits(chan& c) {
-    if (!c.caller) return false;
+    if (!takes_turns(c)) return false;
+    if (is_one_callers && requests.empty() && !stage_is_over() && !chan_must_read_first(c)) return false;
     kalto_set_cmd("");  // what it takes is logged with its turn
     wait_for_turn(c, requests);
     return true;
@@ -227,5 +257,5 @@ bool chan_request_waits(chan& c) {
 
 void chan_go_on_in_turn(chan& c) {
     c.input_backlog = true;
-    wait_for_turn(c, backlogs);
+    wait_for_turn(c, inputs);
 }

@@ -16,15 +16,17 @@
 
 namespace {
 
-constexpr size_t most_unread_bytes = 64 * 1024 * 1024;  // by everybody
-constexpr size_t caller_unread_bytes = 64 * 1024;       // by one address, once there is more than that
-constexpr int deaf_after_s = 10;                        // a phone that changes its network pauses for some seconds
-constexpr int deaf_and_in_the_way_after_s = 3;          // others of its address wait until somebody reads or goes
+constexpr size_t most_unread_bytes = 64 * 1024 * 1024;           // by everybody
+constexpr size_t too_many_unread_bytes = 4 * most_unread_bytes;  // then slow readers lose their replies too
+constexpr size_t caller_unread_bytes = 64 * 1024;                // by one address, once there is more than the first
+constexpr int deaf_after_s = 10;                // a phone that changes its network pauses for some seconds
+constexpr int deaf_and_in_the_way_after_s = 3;  // others of its address wait until somebody reads or goes
 constexpr double forgotten_ms = 0.01;
 
 std::unordered_map<uint32_t, std::shared_ptr<chan_caller>> callers;  // by address, in network order
 size_t unread_bytes = 0;
 double charged_ms = 0;  // to anybody, since the start
+const chan_charge* innermost = nullptr;
 bool memory_is_due = false;
 
 double now_ms() {
@@ -39,13 +41,36 @@ void look_whether_he_reads(chan& c, time_t now) {
     c.taken_time = now;
 }
 
-void end_the_deaf(std::vector<chan*> deaf) {
-    std::ranges::sort(deaf, std::greater(), [](const chan* c) { return chan_out_size(*c); });
-    for (chan* c : deaf) {
-        if (unread_bytes <= most_unread_bytes / 2) return;
+void end_largest(std::vector<chan*> channels, size_t until_unread_bytes) {
+    std::ranges::sort(channels, std::greater(), [](const chan* c) { return chan_out_size(*c); });
+    for (chan* c : channels) {
+        if (unread_bytes <= until_unread_bytes) return;
         imsg("Ending channel %d, which leaves %d bytes unread\n", c->id, static_cast<int>(chan_out_size(*c)));
         chan_end(*c);
     }
+}
+
+// False when there is none that could go.
+bool give_up_one(const chan_caller* newcomer) {
+    const std::vector<chan*> all = chan_getlist();
+    std::unordered_map<const chan_caller*, int> places;
+    for (const chan* c : all)
+        if (c->caller) places[c->caller.get()]++;
+    const auto fullest = std::ranges::max_element(places, {}, [](const auto& each) { return each.second; });
+    if (fullest == places.end() || fullest->second < 2) return false;
+
+    // One more of his own is no reason to lose a request that he waits for.
+    const bool is_his_own = fullest->first == newcomer;
+    auto his = all | std::views::filter([&](const chan* c) {
+                   return c->caller.get() == fullest->first && !(is_his_own && c->framed);
+               });
+    const auto silent =
+        std::ranges::min_element(his, {}, [](const chan* c) { return std::tuple(c->framed, c->last_activity, c->id); });
+    if (silent == his.end()) return false;
+    imsg("All places are taken, and channel %d gives up its own\n", (*silent)->id);
+    chan_end(**silent);
+    chan_free(**silent);
+    return true;
 }
 
 }  // namespace
@@ -65,19 +90,28 @@ void chan_set_caller(chan& c, std::shared_ptr<chan_caller> caller) {
     chan_count_output(c);
 }
 
-chan_charge::chan_charge(const chan* c)
-    : caller_(c ? c->caller : nullptr), start_ms_(now_ms()), charged_before_ms_(charged_ms) {}
+chan_charge::chan_charge(std::shared_ptr<chan_caller> caller)
+    : caller_(std::move(caller)), around_(std::exchange(innermost, this)), start_ms_(now_ms()),
+      charged_before_ms_(charged_ms) {}
+
+chan_charge::chan_charge(const chan* c) : chan_charge(c ? c->caller : nullptr) {}
 
 chan_charge::~chan_charge() {
+    innermost = around_;
     if (!caller_) return;
     const double took_ms = now_ms() - start_ms_ - (charged_ms - charged_before_ms_);
     caller_->used_ms += took_ms;
     charged_ms += took_ms;
 }
 
+std::shared_ptr<chan_caller> chan_payer() {
+    return innermost ? innermost->caller_ : nullptr;
+}
+
 void chan_count_output(chan& c) {
     if (!c.caller) return;
-    const size_t change = c.output.size() - std::exchange(c.counted_bytes, c.output.size());  // it may wrap
+    const size_t size = c.output.size() + c.output_behind.size();
+    const size_t change = size - std::exchange(c.counted_bytes, size);  // it may wrap
     c.caller->unread_bytes += change;
     unread_bytes += change;
 }
@@ -85,6 +119,7 @@ void chan_count_output(chan& c) {
 void chan_drop_output(chan& c) {
     if (!c.caller) return;
     c.output.clear();
+    c.output_behind.clear();
     chan_count_output(c);
 }
 
@@ -96,25 +131,12 @@ bool chan_must_read_first(const chan& c) {
     return c.caller && chan_must_read_first(*c.caller);
 }
 
-void chan_make_room(const chan_caller& newcomer) {
-    const std::vector<chan*> all = chan_getlist();
-    std::unordered_map<const chan_caller*, int> places;
-    for (const chan* c : all)
-        if (c->caller) places[c->caller.get()]++;
-    const auto fullest = std::ranges::max_element(places, {}, [](const auto& each) { return each.second; });
-    if (fullest == places.end() || fullest->second < 2) return;
+bool chan_is_deaf(const chan& c) {
+    return chan_must_read_first(c) && time_now() - c.taken_time >= deaf_and_in_the_way_after_s;
+}
 
-    // One more of his own is no reason to lose a request that he waits for.
-    const bool is_his_own = fullest->first == &newcomer;
-    auto his = all | std::views::filter([&](const chan* c) {
-                   return c->caller.get() == fullest->first && !(is_his_own && c->framed);
-               });
-    const auto silent =
-        std::ranges::min_element(his, {}, [](const chan* c) { return std::tuple(c->framed, c->last_activity, c->id); });
-    if (silent == his.end()) return;
-    imsg("All places are taken, and channel %d gives up its own\n", (*silent)->id);
-    chan_end(**silent);
-    chan_free(**silent);
+void chan_make_room(int places, const chan_caller* newcomer) {
+    while (chan_get_num_chans() > places && give_up_one(newcomer)) continue;
 }
 
 void chan_share_idle() {
@@ -123,16 +145,18 @@ void chan_share_idle() {
                   [](const auto& each) { return each.second.use_count() == 1 && each.second->used_ms < forgotten_ms; });
 
     const time_t now = time_now();
-    std::vector<chan*> deaf;
+    std::vector<chan*> all, deaf;
     for (chan* c : chan_getlist()) {
         if (!c->caller || c->fd < 0) continue;
+        all.push_back(c);
         look_whether_he_reads(*c, now);
         const int patience_s = c->caller->waiting > 0 ? deaf_and_in_the_way_after_s : deaf_after_s;
         if (now - c->taken_time >= patience_s) deaf.push_back(c);
     }
     if (unread_bytes > most_unread_bytes) {
         memory_is_due = true;
-        end_the_deaf(std::move(deaf));
+        end_largest(std::move(deaf), most_unread_bytes / 2);
+        end_largest(std::move(all), too_many_unread_bytes);
     }
     if (unread_bytes <= most_unread_bytes / 2 && std::exchange(memory_is_due, false)) malloc_trim(0);
 }

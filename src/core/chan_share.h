@@ -2,7 +2,9 @@
 // not read, and places. The loop serves whoever has taken least (chan_loop.h). Who takes too much waits, and loses
 // connections that are of no use to him.
 //
-// Only accepted connections are counted, and links between servers are not.
+// What somebody makes us do is his too. While his request runs, so does a charge to his account, and every connection
+// that we open meanwhile takes one of his places. Who puts such work off keeps the account (chan_payer) and charges it
+// when the time comes. What nobody has caused, such as links between servers, queues and timed jobs, is nobody's.
 #pragma once
 
 #include <cstddef>
@@ -20,18 +22,23 @@ struct chan_caller {
 std::shared_ptr<chan_caller> chan_caller_at(uint32_t address);
 void chan_set_caller(chan& c, std::shared_ptr<chan_caller> caller);  // null: nobody's
 
-// While it lives, the time goes to the account of the channel's caller. What a charge within it takes is not counted
-// twice.
+// While it lives, the time goes to that account, and so does what is opened. What a charge within it takes is not
+// counted twice.
 class chan_charge {
 public:
-    explicit chan_charge(const chan* c);  // null: nobody pays
+    explicit chan_charge(std::shared_ptr<chan_caller> caller);  // null: nobody pays
+    explicit chan_charge(const chan* c);                        // the channel's caller, if there is one
     chan_charge(const chan_charge&) = delete;
     ~chan_charge();
 
 private:
     std::shared_ptr<chan_caller> caller_;
+    const chan_charge* around_;
     double start_ms_, charged_before_ms_;
+
+    friend std::shared_ptr<chan_caller> chan_payer();
 };
+std::shared_ptr<chan_caller> chan_payer();  // of the innermost charge that runs
 
 void chan_count_output(chan& c);  // after every change of c.output
 void chan_drop_output(chan& c);   // which will not go any more
@@ -39,8 +46,10 @@ void chan_drop_output(chan& c);   // which will not go any more
 // sent nothing new.
 bool chan_must_read_first(const chan_caller& caller);
 bool chan_must_read_first(const chan& c);
+bool chan_is_deaf(const chan& c);  // and this connection has taken nothing for some seconds
 
-// When all places are taken: the address with most connections gives up its longest silent one.
-void chan_make_room(const chan_caller& newcomer);
+// While more places are taken than that: the address with most connections gives up its longest silent one. The
+// newcomer, who may be null, wants a place.
+void chan_make_room(int places, const chan_caller* newcomer);
 
-void chan_share_idle();  // once a second: forgets old use, and ends deaf connections when too much is unread
+void chan_share_idle();  // once a second: forgets old use, and ends connections when too much is unread

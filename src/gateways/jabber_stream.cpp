@@ -15,6 +15,7 @@
 #include "core/chan.h"
 #include "core/chan_listen.h"
 #include "core/chan_loop.h"
+#include "core/chan_share.h"
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/tcplib.h"
@@ -31,6 +32,7 @@ constexpr size_t key_length = 50;
 constexpr size_t piece_bytes = 4096;      // of a stream's input, in one pass of the loop
 constexpr size_t stranger_bytes = 65536;  // all that a domain may leave with us where none of our users has an account
 constexpr size_t most_waiting_refusals = 1000;
+constexpr int unproved_silence_s = 30;
 constexpr std::pair<const char*, const char*> required_namespaces[] = {
     {"xmlns", "jabber:server"},
     {"xmlns:db", "jabber:server:dialback"},
@@ -56,7 +58,8 @@ struct jabber_info {
 struct jabber_to_send {
     time_t expiry;
     xml_element stanza;
-    size_t refusal_bytes;  // its size, if it is an error
+    size_t refusal_bytes;                 // its size, if it is an error
+    std::shared_ptr<chan_caller> caller;  // who has caused it
 };
 
 jabber_handler stanza_handler = nullptr;
@@ -192,6 +195,9 @@ jabber_info& add_stream(chan& c, bool outgoing, std::string_view host) {
 // Strangers and users can name a domain, but only the settings can name a port.
 void jabber_server_connect(std::string_view host) {
     if (host.empty() || str_contains(host, ":") || equal_nocase(host, jabber_domain())) return;
+    const bool serves_all = std::ranges::any_of(
+        jabber_transports(), [&](const jabber_transport& each) { return equal_nocase(each.domain, host); });
+    const chan_charge charge(serves_all ? nullptr : chan_payer());
     chan* c = chan_new(chan_class::outgoing);
     if (!c) return;
     chan_add(*c);
@@ -225,7 +231,7 @@ void send_or_queue(std::string_view host, xml_element stanza) {
     waiting_refusals.bytes += refusal_bytes;
     dmsg("send delayed to %s\n", std::string(host).c_str());
     server_send_pending[std::string(host)].push_back(
-        {time_now() + jabber_remote_server_timeout_s, std::move(stanza), refusal_bytes});
+        {time_now() + jabber_remote_server_timeout_s, std::move(stanza), refusal_bytes, chan_payer()});
 }
 
 void send_pending(std::string_view host) {
@@ -259,6 +265,7 @@ void jabber_server_pending_connect() {
     for (xml_element& stanza : take_expired()) expire(std::move(stanza));
     waiting_refusals = {};
     for (const auto& [host, stanzas] : server_send_pending) {
+        const chan_charge charge(stanzas.front().caller);
         if (!find_outgoing(host)) jabber_server_connect(host);
         for (const jabber_to_send& each : stanzas) {
             waiting_refusals.count += each.refusal_bytes != 0;
@@ -287,6 +294,7 @@ void ask_pending() {
             theirs->question_expiry = 0;
             continue;
         }
+        const chan_charge charge(theirs->channel);
         if (!find_outgoing(theirs->remote_host)) jabber_server_connect(theirs->remote_host);
         ask(*theirs);
     }
@@ -361,6 +369,15 @@ void on_verify_answer(const jabber_info& stream, const xml_element& answer, bool
     if (!theirs || !equal_nocase(theirs->remote_host, stream.remote_host)) return;
     theirs->verified = valid;
     send_verdict(*theirs, dialback_answer("db:result", answer), valid);
+}
+
+// Whoever names a domain makes us call it, and that may say nothing.
+void end_silent_strangers() {
+    for (chan* c : chan_getlist()) {
+        const bool is_stream = c->type == chan_type::jabber_ours || c->type == chan_type::jabber_theirs;
+        if (!is_stream || !is_in_use(*c) || info_of(*c).verified) continue;
+        if (time_now() - c->last_read > unproved_silence_s) chan_do_close(*c);
+    }
 }
 
 // ---- What a peer sends
@@ -485,6 +502,7 @@ void jabber_streams_init(jabber_handler handler) {
 void jabber_streams_idle() {
     jabber_server_pending_connect();
     ask_pending();
+    end_silent_strangers();
     keep_listener();
 }
 

@@ -1,6 +1,9 @@
 #include "messages/sendmsg.h"
 
 #include <algorithm>
+#include <deque>
+#include <memory>
+#include <unordered_map>
 
 #include "base/emsg.h"
 #include "base/lib_encode.h"
@@ -8,6 +11,7 @@
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/safe.h"
+#include "core/chan_share.h"
 #include "core/web_out.h"
 #include "hosts/host_request.h"
 #include "hosts/hosts.h"
@@ -32,6 +36,8 @@ constexpr int feed_max_messages = 100;
 constexpr size_t feed_max_bytes = 256 * 1024;  // of messages, but for a single one that is longer
 constexpr size_t feed_spare_bytes = 100;       // of the reply, for the line that says where the feed goes on
 constexpr size_t chat_line_max_bytes = 4000;
+constexpr int most_unanswered = 10;               // calls to one address
+constexpr size_t most_waiting_bytes = 1'000'000;  // behind those
 
 int number(auto value) {
     return static_cast<int>(value);
@@ -41,12 +47,52 @@ std::string text_line(std::string_view key, std::string_view text) {
     return std::string(key) + " " + lib_string_encode(text) + "\r\n";
 }
 
+// ---- Calls to clients that listen on a port of their own
+
+struct client_call {
+    int uid;
+    std::string text;
+    std::shared_ptr<chan_caller> caller;  // who has caused it
+};
+// A client that takes calls and says nothing costs ten seconds for each, so only a few are under way.
+struct called_address {
+    int unanswered = 0;
+    std::deque<client_call> waiting = {};
+    size_t waiting_bytes = 0;
+};
+std::unordered_map<std::string, called_address> called;
+
 void push_done(const web_result& result, int token) {
     loggedin_entry* entry = user_find_online(result.request_id);
     if (result.ok || !entry || entry->listen_port != result.arg || entry->listen_token != token) return;
     imsg("Could not call the client of user %d on port %d: %s\n", entry->uid, result.arg,
          std::string(result.text).c_str());
     entry->listen_port = listen_failed;
+}
+
+void call_those_who_wait(const std::string& address) {
+    called_address& there = called[address];
+    while (!there.waiting.empty() && there.unanswered < most_unanswered) {
+        const client_call next = std::move(there.waiting.front());
+        there.waiting.pop_front();
+        there.waiting_bytes -= next.text.size();
+        const chan_charge charge(next.caller);
+        sendmsg_push(next.uid, next.text);  // he may listen in another way by now
+    }
+    if (there.unanswered == 0) called.erase(address);
+}
+
+void call_client(const loggedin_entry& entry, std::string_view text) {
+    const std::string address = entry.listen_address;
+    const int token = entry.listen_token;
+    called[address].unanswered++;
+    // Users choose much of the text, and who offers a port may have named another server's.
+    web_request_text(entry.uid, entry.listen_port, {address, entry.listen_port, entry.listen_ssl},
+                     str_format("ctok %d\r\n", token).append(text), [token, address](const web_result& result) {
+                         push_done(result, token);
+                         called[address].unanswered--;
+                         if (result.final) call_those_who_wait(address);
+                     });
 }
 
 // ---- The feed
@@ -182,11 +228,14 @@ bool sendmsg_match(const loggedin_entry& entry, listen_offer offer, int token, s
 bool sendmsg_user(int uid, std::string_view text) {
     const loggedin_entry* entry = user_find_online(uid);
     if (!entry || entry->listen_port <= 0) return false;
-    const int token = entry->listen_token;
-    // Users choose much of the text, and who offers a port may have named another server's.
-    web_request_text(uid, entry->listen_port, {entry->listen_address, entry->listen_port, entry->listen_ssl},
-                     str_format("ctok %d\r\n", token).append(text),
-                     [token](const web_result& result) { push_done(result, token); });
+    called_address& there = called[entry->listen_address];
+    if (there.unanswered < most_unanswered) {
+        call_client(*entry, text);
+    } else {
+        if (there.waiting_bytes + text.size() > most_waiting_bytes) return false;
+        there.waiting_bytes += text.size();
+        there.waiting.push_back({uid, std::string(text), chan_payer()});
+    }
     return true;
 }
 

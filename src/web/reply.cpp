@@ -157,7 +157,7 @@ void settle_keep_alive(chan& c) {
 // Head and body are queued as one piece, because a head alone would have the peer take the next reply for its body.
 bool queue_message(chan& c, std::string& head, std::string_view body, const char* sender) {
     const int head_size = int(head.size());
-    if (chan_send(c, head.append(body))) return true;
+    if (chan_send_behind(c, head.append(body))) return true;
     imsg("Write overvlow in %s %d\n", sender, head_size);
     return false;
 }
@@ -238,17 +238,12 @@ void send_next_piece(chan& c) {
 }
 
 void queue_file(chan& c, std::string& head, sent_file file) {
-    std::string start;
-    do {
-        const std::optional<std::string> piece = sent_file_next(file);
-        if (!piece) return chan_do_close(c);
-        start += *piece;
-    } while (file.from < file.to && is_pushed_to(c));  // news would come in the middle of it
-    if (file.from < file.to && !(c.head && c.head->head_only)) {
-        c.protocol_state = std::move(file);
-        c.on_drained = send_next_piece;
-    }
-    queue_reply(c, head, start, "web_file");
+    const std::optional<std::string> start = sent_file_next(file);
+    if (!start) return chan_do_close(c);
+    queue_reply(c, head, *start, "web_file");
+    if (file.from == file.to || (c.head && c.head->head_only) || !c.is_open()) return;
+    c.protocol_state = std::move(file);
+    c.on_drained = send_next_piece;  // news come behind it
 }
 
 [[gnu::format(printf, 1, 2)]] void print_to_reply(const char* format, ...) {
@@ -449,7 +444,7 @@ bool uprintf(const char* format, ...) {
 }
 
 bool uprintf_send(chan& c) {
-    if (chan_must_read_first(c)) {
+    if (chan_is_deaf(c)) {
         pushed_text.clear();
         return false;
     }

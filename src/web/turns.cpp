@@ -1,6 +1,8 @@
 #include "web/turns.h"
 
+#include <algorithm>
 #include <deque>
+#include <memory>
 #include <utility>
 
 #include "core/chan.h"
@@ -21,14 +23,22 @@ struct job {
     bool needs_asker = false;
 };
 
-std::deque<job> jobs;  // the next one first
+// The jobs of one address, which has one turn among all addresses, however many they are. The next one is first.
+struct job_line {
+    std::shared_ptr<chan_caller> caller;  // null: nobody's
+    std::deque<job> jobs;
+};
+std::deque<job_line> lines;  // the next one first, and none is empty
 
 bool take_turn(const turn_work& work) {
     return work(turn{lib_milli_time() + turn_ms});
 }
 
 void put_off(job rest) {
-    jobs.push_back(std::move(rest));
+    const std::shared_ptr<chan_caller> caller = chan_payer();
+    auto line = std::ranges::find(lines, caller, &job_line::caller);
+    if (line == lines.end()) line = lines.insert(line, {caller, {}});
+    line->jobs.push_back(std::move(rest));
     kalto_continue_begin();
 }
 
@@ -43,14 +53,16 @@ void turns_begin(turn_work work) {
 }
 
 bool turns_continue() {
-    if (jobs.empty()) return false;
-    job next = std::move(jobs.front());
-    jobs.pop_front();
-    const chan* asker = wait_ticket_holder(next.asker);
-    if (next.needs_asker && !asker) return true;
-    const chan_charge charge(asker);
+    if (lines.empty()) return false;
+    job_line line = std::move(lines.front());
+    lines.pop_front();
+    job next = std::move(line.jobs.front());
+    line.jobs.pop_front();
+    const chan_charge charge(line.caller);
+    if (!line.jobs.empty()) lines.push_back(std::move(line));
+    if (next.needs_asker && !wait_ticket_holder(next.asker)) return true;
     if (take_turn(next.work))
-        jobs.push_back(std::move(next));
+        put_off(std::move(next));
     else if (wait_ticket_holder(next.asker))
         wait_command_results(next.asker.chan_id, 0, true, true, "");
     return true;

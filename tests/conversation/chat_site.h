@@ -16,11 +16,11 @@ public:
         fields.insert(fields.end(),
                       {{"cmd", command}, {"tok", user_.token}, {"v1", user_.version}, {"zelvik_listen", "true"}});
         held_.send(post_request("/parlevo", form_text(fields), "Connection: keep-alive\r\nPragma: no-cache\r\n"));
-        for (;;) {
-            const http_reply reply = read_reply(held_);
-            if (reply.header("KaltoMessage") != "true") return reply.body;
-            early_.push_back(reply.body);
-        }
+        return answer();
+    }
+    std::string fetch(const std::string& path) {
+        held_.send(get_request(path, "Connection: keep-alive\r\n"));
+        return answer();
     }
 
     std::string next() {
@@ -41,6 +41,14 @@ public:
     void close() { held_.close(); }
 
 private:
+    std::string answer() {
+        for (;;) {
+            const http_reply reply = read_reply(held_);
+            if (reply.header("KaltoMessage") != "true") return reply.body;
+            early_.push_back(reply.body);
+        }
+    }
+
     const test_user& user_;
     connection held_;
     std::vector<std::string> early_;

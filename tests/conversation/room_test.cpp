@@ -304,6 +304,21 @@ TEST_F(Room, AnOldConnectionsEndThrowsNobodyOut) {
     EXPECT_HAS(cids.all(), "TYPE exits");
 }
 
+TEST_F(Room, WhatIsSaidComesBehindTheFileThatAListenerFetches) {
+    ASSERT_TRUE(open_room());
+    std::string file;
+    for (int i = 0; i < 400'000; i++) file += std::to_string(i);
+    server.write("im_setup.exe", file);
+    pushes bobs = listen(bob);
+    say(cid, "hello");
+    bobs.all();
+    const std::jthread speaker([&](const std::stop_token& stop) {
+        for (int n = 1; !stop.stop_requested(); n++) say(cid, "line " + std::to_string(n));
+    });
+    for (int i = 0; i < 5; i++) EXPECT_TRUE(bobs.fetch("/files/im_setup.exe") == file);
+    for (int n = 1; n <= 10; n++) EXPECT_HAS(bobs.next(), "\r\nmessage line " + std::to_string(n) + "\r\n");
+}
+
 TEST_F(Room, AListenerWhoDoesNotReadIsDropped) {
     ASSERT_TRUE(open_room({{"isencrypted", "on"}}, "max_tcp_data_size 50KB\n"));
     for (test_user* each : {&bob, &cid}) each->send("set_my_certificate", {{"certificate", "KEY"}});

@@ -2,6 +2,7 @@
 
 #include "chan_fixture.h"
 #include "core/chan_listen.h"
+#include "core/chan_share.h"
 #include "core/web.h"
 #include "core/web_out.h"
 
@@ -42,6 +43,28 @@ TEST_F(Channels, EachClassHasItsLimitAndIdsAreNotUsedAgain) {
     EXPECT_FALSE(chan_find(first_id));
     EXPECT_EQ(chan_new(chan_class::outgoing)->id, first_id + 1004);
     EXPECT_TRUE(chan_new(chan_class::always));
+}
+
+TEST_F(Channels, TheCallsThatSomebodyCausesTakeHisPlacesAndNoOneElses) {
+    configure("max_chans 20\n");
+    const listener silent;
+    int failed = 0;
+    const auto call = [&](uint32_t address, int times) {
+        const chan_charge charge(address ? chan_caller_at(address) : nullptr);
+        for (int i = 0; i < times; i++)
+            web_request(
+                0, 0, {"127.0.0.1", silent.port()}, "", [&](const web_result&) { failed++; }, true);
+    };
+    call(0, 2);
+    call(1, 1);
+    call(2, 50);
+    EXPECT_EQ(chan_get_num_chans(), 53);
+    call(1, 1);
+    chan_run(0);
+    EXPECT_EQ(chan_get_num_chans(), 20);
+    EXPECT_EQ(failed, 34);
+    EXPECT_EQ(std::ranges::count(chan_getlist(), chan_caller_at(1), &chan::caller), 2);
+    EXPECT_EQ(std::ranges::count(chan_getlist(), nullptr, &chan::caller), 2);
 }
 
 TEST_F(Channels, OutputForASlowReaderKeepsItsOrderAndHasALimit) {

@@ -1,5 +1,6 @@
 // The real server, from its sockets to a framed request.
 #include <openssl/x509.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 
 #include <atomic>
@@ -300,6 +301,36 @@ TEST(Connections, WhoHasTakenLeastIsServedNext) {
     for (int i = 0; i < 30; i++) greedy.pop_back();  // their requests are not begun any more
     for (connection& each : greedy) EXPECT_TRUE(contains(each.read_all(), "/1.1 200 OK"));
     EXPECT_EQ(server.stop(), 0);
+}
+
+TEST(Connections, WhoEndsOnlyHisSendingSideGetsHisAnswer) {
+    test_server server;
+    const std::string large = repeated(std::string(99, 'x') + "\n", 80'000);
+    server.write("help/large.htm", large);
+    ASSERT_TRUE(server.start());
+    std::vector<connection> peers;
+    kill(server.pid(), SIGSTOP);
+    for (int i = 0; i < 20; i++) {  // several addresses, so that they wait for each other
+        peers.push_back(connection::to(server.port, i % 2 ? "127.0.0.1" : "127.0.0.2"));
+        peers.back().send(i < 2 ? get_request("/help/large.htm") : i % 3 ? blank_request : kept_request);
+        shutdown(peers.back().fd(), SHUT_WR);
+    }
+    kill(server.pid(), SIGCONT);
+    for (size_t i = 2; i < peers.size(); i++) EXPECT_TRUE(peers[i].read_all().ends_with("<html></html>")) << i;
+    for (size_t i = 0; i < 2; i++) EXPECT_TRUE(peers[i].read_all().ends_with(large)) << i;
+}
+
+TEST(Connections, WhoOnlyAsksForNewKeysHoldsUpNobody) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    std::atomic<int> renewals = 0;
+    const std::jthread restless([&](const std::stop_token& stop) {
+        connection peer = connection::tls_to(server.ssl_port);
+        while (!stop.stop_requested() && peer.renew_tls_keys()) renewals++;
+    });
+    EXPECT_TRUE(eventually([&] { return renewals > 50'000; }));
+    EXPECT_EQ(answer_to(connection::to(server.port), blank_request), blank_reply());
+    EXPECT_EQ(answer_to(connection::tls_to(server.ssl_port), blank_request), blank_reply());
 }
 
 TEST(Connections, WhoReadsNothingKeepsNoMemoryFromOthers) {

@@ -49,6 +49,24 @@ TEST(ClientPush, ComesOnTheHeldConnectionOrAsACall) {
     EXPECT_EQ(listed(cid, "page_type=0"), "3 2 1");
 }
 
+TEST(ClientPush, ADeafClientIsCalledAFewTimesAndTheOtherLinesWait) {
+    message_site site;
+    auto& [server, ann, bob, cid] = site;
+    ASSERT_TRUE(site.start());
+    listener port;
+    cid.send("cmd_updates", {{"lport", std::to_string(port.port())}, {"ctok", "77"}, {"ips", "127.0.0.1"}});
+    for (int n = 0; n < 30; n++)
+        bob.send("msg_chat_saying", {{"hid", "1"}, {"to_uid", "3"}, {"data", "line " + std::to_string(n) + "."}});
+    std::vector<connection> calls;
+    while (connection call = port.accept(calls.size() < 10 ? 30s : 300ms)) calls.push_back(std::move(call));
+    EXPECT_EQ(calls.size(), 10u);
+    for (int n = 0; n < 30; n++) {
+        if (n >= 10) calls.push_back(port.accept());
+        EXPECT_HAS(calls[n].read_until(".\r\n"), "DATA line " + std::to_string(n) + ".");
+        calls[n].send("HTTP/1.0 200 OK\r\nContent-Length: 0\r\n\r\n");
+    }
+}
+
 TEST(ClientPush, CallsNoPortOfOursAndNothingBehindAProxyOnThisMachine) {
     message_site site;
     auto& [server, ann, bob, cid] = site;
