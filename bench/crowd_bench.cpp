@@ -36,6 +36,12 @@ void report(const char* what, const std::vector<double>& waits_ms, double more_m
 }
 
 // The server is stopped for a moment, which is what a long request looks like from outside.
+std::string smileys_of(int count) {
+    std::string text;
+    while (count-- > 0) text += ":)";
+    return text;
+}
+
 void open_the_same_page(const test_server& server) {
     std::vector<double> waits_ms(browsers * busy_rounds);
     const double before_mb = memory_mb(server);
@@ -61,6 +67,11 @@ std::string packet_of(const std::function<std::string()>& request, int& count) {
     std::string packet;
     for (count = 0; packet.size() < packet_bytes; count++) packet += request();
     return packet;
+}
+
+std::string packet_of_lines(const std::string& line) {
+    int count = 0;
+    return packet_of([&] { return line + "\r\n"; }, count);
 }
 
 void sign_up(const test_server& server, int number, const std::stop_token& stop) {
@@ -144,6 +155,33 @@ void greet(const test_server& server, int, const std::stop_token& stop) {
     while (!stop.stop_requested()) connection::tls_to(server.ssl_port);
 }
 
+void renew_keys(const test_server& server, int, const std::stop_token& stop) {
+    connection peer = connection::tls_to(server.ssl_port);
+    while (!stop.stop_requested() && peer.renew_tls_keys()) continue;
+}
+
+// Each head is nearly complete; then the last bytes of all come at once.
+void send_large_heads(const test_server& server, int, const std::stop_token& stop) {
+    const std::string head = get_request("/blank.htm", packet_of_lines("User-Agent: " + std::string(4000, 'w')));
+    while (!stop.stop_requested()) {
+        std::vector<connection> peers;
+        for (int i = 0; i < 300; i++) {
+            peers.push_back(connection::to(server.port, greedy_address));
+            peers.back().send(std::string_view(head).substr(0, head.size() - 1));
+        }
+        for (connection& peer : peers) peer.send("\n");
+        for (connection& peer : peers) peer.read_all();
+    }
+}
+
+void show_many_smileys(const test_server& server, int number, const std::stop_token& stop) {
+    test_user user(server, many_users_name(number + 1));
+    user.password = many_users_password;
+    user.address = "127.0.1." + std::to_string(number + 1);
+    if (!user.login()) throw std::runtime_error(user.name + " cannot log in");
+    while (!stop.stop_requested()) user.get("cmd=cmd_thread_items&gid=2&thread_item=1");
+}
+
 const int jabber_port = free_port();
 
 // Each claim to be a domain is to be checked by calling that domain.
@@ -170,6 +208,9 @@ constexpr attack attacks[] = {
     {"100 connections that do not read a file of 4 MB", 100, leave_a_large_file},
     {"200 that greet us over SSL, again and again", 200, greet},
     {"100 Jabber servers with 64 KB of false claims each", 100, claim_domains},
+    {"8 that only ask for new SSL keys", 8, renew_keys},
+    {"300 request heads of 64 KB that end at once", 1, send_large_heads},
+    {"100 addresses that read 100,000 smileys", 100, show_many_smileys},
 };
 
 void endure(const test_server& server, const attack& attack) {
@@ -210,8 +251,14 @@ int main() try {
     server.write("tpl/nothing.htm", nothing);
     server.write("tpl/request_error.htm", slow);
     write_many_users(server.path("users.dat"), 100);
-    write_groups(server.dir(), {test_group(1, " Hall", {group_flag::defaultpost})});
+    write_groups(server.dir(), {test_group(1, " Hall", {group_flag::defaultpost}),
+                                test_group(2, "Faces", {group_flag::isgroup, group_flag::defaultpost})});
     if (!server.start()) return 1;
+    test_user author(server, many_users_name(1));
+    author.password = many_users_password;
+    if (!author.login()) return 1;
+    for (const char* thread : {"0", "1"})
+        author.send("r_post", {{"gid", "2"}, {"item", thread}, {"subject", "Hi"}, {"message", smileys_of(49'900)}});
     std::printf("%-52s %7s %8s %8s %8s %8s\n", "", "asked", "median", "99 %", "longest", "more MB");
     open_the_same_page(server);
     for (const char* page : {"/help/large.htm", "/parlevo?cmd=nothing"})

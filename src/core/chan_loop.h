@@ -4,13 +4,14 @@
 // output, which the socket nearly always takes, or input that select cannot see. So a request is accepted, read,
 // answered and shut down in one pass.
 //
-// Nobody may hold up the others, whatever he asks for. So a complete HTTP request waits for its turn, which goes to the
-// address that has taken least of late (chan_share.h). It nearly always comes in the same pass, but after a long request
-// only in the next, when those who came meanwhile are in line too. Answers to our own requests, links between servers
-// and pushes never wait there.
+// Nobody may hold up the others, whatever he asks for. So a complete HTTP request waits for its turn when connections of
+// other addresses are ready too. It goes to the address that has taken least of late (chan_share.h). It nearly always comes
+// in the same pass, but after a long request only in the next, when those who came meanwhile are in line too. Answers to
+// our own requests, links between servers and pushes never wait there.
 //
-// A callback that serves what its input holds stops when its share of the pass is over, and the channel goes on in turn
-// with all that do the same. Those who greet us over SSL take turns too, since an answer to them costs a millisecond.
+// Input takes turns in the same way, whatever the protocol, once the few milliseconds of a pass are over: what has not
+// been read yet, and the backlog of a callback that has stopped at the end of its share. Those who greet us over SSL
+// always do, since an answer to them costs a millisecond. Nothing is read for a connection that waits for its turn.
 #pragma once
 
 #include "core/chan.h"
