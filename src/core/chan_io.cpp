@@ -124,7 +124,7 @@ void chan_close_if_over(chan& c) {
 }
 
 size_t chan_out_size(const chan& c) {
-    return c.output.size();
+    return c.output.size() + c.output_behind.size();
 }
 
 size_t chan_out_left(const chan& c) {
@@ -180,8 +180,10 @@ bool chan_readin(chan& c) {
         dmsg("chan %d closed on read\n", c.id);
         // Some close only their sending side behind the last request, and read on.
         c.input_ended = c.accepted && c.sending() && !c.head && !c.waiting;
-        if (c.input_ended) return c.keep_alive = false;
-        chan_do_close_by_them(c);
+        if (c.input_ended)
+            c.keep_alive = false;
+        else
+            chan_do_close_by_them(c);
         return false;
     }
     if (count > 0) {

@@ -110,7 +110,7 @@ std::shared_ptr<chan_caller> chan_payer() {
 
 void chan_count_output(chan& c) {
     if (!c.caller) return;
-    const size_t size = c.output.size() + c.output_behind.size();
+    const size_t size = chan_out_size(c);
     const size_t change = size - std::exchange(c.counted_bytes, size);  // it may wrap
     c.caller->unread_bytes += change;
     unread_bytes += change;
