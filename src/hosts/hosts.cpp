@@ -196,7 +196,10 @@ bool host_from_ip_ok(int hid, int socket, std::string& reason) {
         wmsg("Refused what this server has sent to itself as host %d\n", hid);
         return false;
     }
-    const std::string peer = tcp_remoteip(socket), ip = hosts_getip(hid), match_ip = hosts_get_match_ip(hid);
+    // The table names us too, for those who connect to us. But no other address speaks for us.
+    const bool is_us = hid == host_id();
+    const std::string peer = tcp_remoteip(socket), ip = is_us ? "" : hosts_getip(hid),
+                      match_ip = is_us ? "" : hosts_get_match_ip(hid);
     if (log_debug()) {
         dmsg("host %d ip is [%s]\n", hid, ip.c_str());
         dmsg("host %d match_ip is [%s]\n", hid, match_ip.c_str());
