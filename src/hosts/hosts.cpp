@@ -54,9 +54,10 @@ std::string hosts_to_line(const hosts& entry) {
 }
 
 std::optional<hosts> hosts_from_line(std::string_view line) {
-    std::vector<std::string> words = token_split(line, white_space);
-    if (line.starts_with('#') || words.size() < 5) return std::nullopt;
-    words.resize(6);
+    constexpr size_t fields = 6;
+    std::vector<std::string> words = token_split(line, white_space, fields + 1);
+    if (line.starts_with('#') || words.size() < fields - 1) return std::nullopt;
+    words.resize(fields);
     return hosts{str_to_int(words[0]), words[1], words[2], str_to_int(words[3]), words[4], words[5]};
 }
 
