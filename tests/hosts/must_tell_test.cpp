@@ -9,6 +9,7 @@
 
 #include "base/lib_misc.h"
 #include "core/chan.h"
+#include "core/chan_share.h"
 #include "hosts/hosts.h"
 #include "support/data_dir.h"
 #include "support/test_network.h"
@@ -146,6 +147,30 @@ TEST(MustTellFiles, TheNumberOfALostOneGoesToNoOther) {
         EXPECT_TRUE(hosts_must_tell(2, "send_message", "message=New&is_encrypted=0", {{"new.txt", "x/y", bytes}}));
     EXPECT_FALSE(file_exists(dir / "work/host_file_7.dat"));
     EXPECT_EQ(read_file(dir / "work/host_file_8.dat") + read_file(dir / "work/host_file_9.dat"), "ABCD");
+    hosts_must_tell_free();
+    chan_exit();
+}
+
+TEST(MustTellFiles, OfNoSenderTakeAllRoomAndWhatFindsNoneIsNamedInstead) {
+    data_dir dir;
+    set_host_id(1);
+    hosts_set({2, "a", "127.0.0.1", free_port(), "/parlevo", ""});
+    hosts_must_tell_init();
+    const auto send = [](char content) {
+        const std::string bytes(5'000'000, content);
+        EXPECT_TRUE(hosts_must_tell(2, "send_message", "message=Look&is_encrypted=0", {{"a.txt", "x/y", bytes}}));
+    };
+    const auto files = [&] { return count_of(read_file(dir / queue_file), "|a.txt|x/y"); };
+    char content = 0;
+    for (const auto& [sender, kept] : {std::pair{1, 3}, {2, 2}, {3, 2}, {4, 1}}) {
+        const chan_charge charge(chan_caller_at(sender));
+        const int before = files();
+        for (int n = 0; n < 5; n++) send(++content);
+        EXPECT_EQ(files() - before, kept) << sender;
+        send(1);  // of which there is a copy already
+        EXPECT_EQ(files() - before, kept + 1) << sender;
+    }
+    EXPECT_EQ(count_of(read_file(dir / queue_file), "These+files+could+not+be+delivered%3A+a%2Etxt"), 12);
     hosts_must_tell_free();
     chan_exit();
 }
