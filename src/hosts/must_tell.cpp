@@ -42,28 +42,34 @@ struct file_ref {
     std::string name, content_type;
 };
 
+// Who has caused a command: an address, for accounts cost nothing. Null for timed work, and for what was there at the
+// start.
+using tell_sender = std::shared_ptr<chan_caller>;
+
 struct tell_entry {
     time_t queued = 0;
     std::string command;
     std::string data;
     std::vector<file_ref> files = {};
+    tell_sender sender = {};
 };
 
 // What one or more of a queue's commands bring.
 struct queued_file {
     int uses = 0;
     size_t bytes = 0;
-    std::shared_ptr<chan_caller> sender;  // of the first of them; null: nobody's, or from before the start
+    tell_sender sender;  // of the first of them
 };
 
 struct tell_queue {
-    std::deque<tell_entry> entries;    // oldest first; only the first is ever sent
-    size_t bytes = 0;                  // of their data
-    std::map<int, queued_file> files;  // by number
-    int request_id = 0;                // of the request in flight, or 0
-    time_t failed = 0;                 // when it was last tried in vain
-    bool leaves_files = false;         // the first one's, which the other server cannot take
-    time_t broken_off = 0;             // when it first hung up on them
+    std::deque<tell_entry> entries;          // oldest first; only the first is ever sent
+    size_t bytes = 0;                        // of them, by counted_bytes
+    std::map<tell_sender, size_t> bytes_of;  // the same for each sender
+    std::map<int, queued_file> files;        // by number
+    int request_id = 0;                      // of the request in flight, or 0
+    time_t failed = 0;                       // when it was last tried in vain
+    bool leaves_files = false;               // the first one's, which the other server cannot take
+    time_t broken_off = 0;                   // when it first hung up on them
 
     bool changed = true;      // the file does not hold these entries; else:
     int64_t first_line = 0;   // where the first of them begins
@@ -73,13 +79,52 @@ struct tell_queue {
 std::map<int, tell_queue> queues;
 int current_request_id = 1;
 
+// ---- The room in a queue. Each sender gets a part of what the others leave, so there is always some for the next.
+
+constexpr size_t command_parts = 2, file_parts = 4;
+
+// A short command counts for more than its data, so the queue is full with max_entries of them.
+size_t counted_bytes(const tell_entry& entry) {
+    return std::max(entry.data.size(), hosts_must_tell_max_bytes / hosts_must_tell_max_entries);
+}
+
+size_t brought_by(const tell_queue& queue, const tell_sender& sender) {
+    const auto his = queue.bytes_of.find(sender);
+    return his == queue.bytes_of.end() ? 0 : his->second;
+}
+
+void add_entry(tell_queue& queue, tell_entry entry) {
+    queue.bytes += counted_bytes(entry);
+    queue.bytes_of[entry.sender] += counted_bytes(entry);
+    queue.entries.push_back(std::move(entry));
+}
+
+void take_off(tell_queue& queue, const tell_entry& entry) {
+    queue.bytes -= counted_bytes(entry);
+    const auto his = queue.bytes_of.find(entry.sender);
+    if ((his->second -= counted_bytes(entry)) == 0) queue.bytes_of.erase(his);
+}
+
+// What no address has caused may take all that is left.
+bool has_room(const tell_queue& queue, const tell_entry& entry) {
+    const size_t his = brought_by(queue, entry.sender), others = queue.bytes - his;
+    return others + (entry.sender ? command_parts : 1) * (his + counted_bytes(entry)) <= hosts_must_tell_max_bytes;
+}
+
+bool has_room_for_file(const tell_queue& queue, const tell_sender& sender, size_t bytes) {
+    size_t his = brought_by(queue, sender), others = queue.bytes - his;
+    for (const auto& [number, file] : queue.files) (file.sender == sender ? his : others) += file.bytes;
+    // Where larger messages are allowed, there is room for one of them too.
+    const size_t room = std::max(hosts_must_tell_max_bytes, file_parts * chan_max_in_bytes());
+    return others + file_parts * (his + bytes) <= room;
+}
+
 // ---- The files of commands
 
 constexpr int compared_files = 2 * 10;  // the latest: a message for many members brings the same ones again and again
 
 constexpr size_t piece_bytes = 64 << 10;
 constexpr size_t block_bytes = 4 << 10;  // what even the smallest file takes of the disk
-constexpr size_t room_parts = 4;         // of which a sender gets one
 
 std::map<int, int> file_uses;  // by number: how many commands bring it
 int last_file = 0;
@@ -116,23 +161,12 @@ int store_file(std::string_view data) {
     return ++last_file;
 }
 
-// Each sender gets a part of what the others leave, so there is always some for the next. He is known by his address,
-// for accounts cost nothing.
-bool has_room(const tell_queue& queue, size_t bytes) {
-    const std::shared_ptr<chan_caller> sender = chan_payer();
-    size_t his = bytes, others = queue.bytes;
-    for (const auto& [number, file] : queue.files) (file.sender == sender ? his : others) += file.bytes;
-    // Where larger messages are allowed, there is room for one of them too.
-    const size_t room = std::max(hosts_must_tell_max_bytes, room_parts * chan_max_in_bytes());
-    return others + room_parts * his <= room;
-}
-
-void count_file(tell_queue& queue, int number, size_t bytes) {
+void count_file(tell_queue& queue, const tell_sender& sender, int number, size_t bytes) {
     file_uses[number]++;
     queued_file& file = queue.files[number];
     if (file.uses++ > 0) return;
     file.bytes = (bytes / block_bytes + 1) * block_bytes;
-    file.sender = chan_payer();
+    file.sender = sender;
 }
 
 void drop_files(tell_queue& queue, tell_entry& entry) {
@@ -150,7 +184,7 @@ bool store_files(tell_queue& queue, tell_entry& entry, const std::vector<told_fi
     std::vector<std::string> left_out;
     for (const told_file& each : files) {
         int number = find_stored(each.data);
-        if (!queue.files.contains(number) && !has_room(queue, each.data.size())) {
+        if (!queue.files.contains(number) && !has_room_for_file(queue, entry.sender, each.data.size())) {
             left_out.emplace_back(each.name);
             continue;
         }
@@ -159,7 +193,7 @@ bool store_files(tell_queue& queue, tell_entry& entry, const std::vector<told_fi
             drop_files(queue, entry);
             return false;
         }
-        count_file(queue, number, each.data.size());
+        count_file(queue, entry.sender, number, each.data.size());
         entry.files.push_back({number, std::string(each.name), std::string(each.content_type)});
     }
     if (!left_out.empty()) entry.data = must_tell_upper.without_files(entry.data, left_out);
@@ -190,11 +224,6 @@ void find_stored_files() {
         last_file = std::max(last_file, number);
         if (!file_uses.contains(number) && lib_file_time(path) < hosts_must_tell_expire_time()) unlink(path.c_str());
     }
-}
-
-void add_entry(tell_queue& queue, tell_entry entry) {
-    queue.bytes += entry.data.size();
-    queue.entries.push_back(std::move(entry));
 }
 
 // ---- The file
@@ -267,7 +296,7 @@ bool strike_out_first_entry(int hid, tell_queue& queue) {
 void remove_first_entry(int hid, tell_queue& queue) {
     const bool struck_out = strike_out_first_entry(hid, queue);
     tell_entry gone = std::move(queue.entries.front());
-    queue.bytes -= gone.data.size();
+    take_off(queue, gone);
     queue.entries.pop_front();
     queue.request_id = 0;
     queue.leaves_files = false;
@@ -278,7 +307,7 @@ void remove_first_entry(int hid, tell_queue& queue) {
 
 void add_loaded_entry(tell_queue& queue, tell_entry entry) {
     for (const file_ref& each : entry.files) {
-        count_file(queue, each.number, lib_file_size(stored_file(each.number)));
+        count_file(queue, entry.sender, each.number, lib_file_size(stored_file(each.number)));
         last_file = std::max(last_file, each.number);  // even if it is gone: it must not become somebody else's
     }
     add_entry(queue, std::move(entry));
@@ -397,15 +426,16 @@ bool hosts_must_tell(int hid, std::string_view command, std::string_view data, c
         return false;
     }
     tell_queue& queue = queue_of(hid);
-    if (queue.entries.size() >= hosts_must_tell_max_entries || queue.bytes + data.size() > hosts_must_tell_max_bytes) {
+    tell_entry entry{
+        .queued = time_now(), .command = std::string(command), .data = std::string(data), .sender = chan_payer()};
+    if (!has_room(queue, entry)) {
         wmsg("Too many pending remote host commands for host %d; %s is dropped", hid, std::string(command).c_str());
         return false;
     }
-    tell_entry entry{time_now(), std::string(command), std::string(data)};
     if (!store_files(queue, entry, files)) return false;
     add_entry(queue, std::move(entry));
     if (!write_last_entry(hid, queue)) {
-        queue.bytes -= queue.entries.back().data.size();
+        take_off(queue, queue.entries.back());
         drop_files(queue, queue.entries.back());
         queue.entries.pop_back();
         return false;

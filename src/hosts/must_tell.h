@@ -16,7 +16,7 @@
 #include "core/chan.h"
 
 // For each server: what a busy day makes, when every article is told of for hundreds of subscribers. It is in memory
-// too.
+// too. One address gets half of what the others leave.
 constexpr size_t hosts_must_tell_max_entries = 100'000, hosts_must_tell_max_bytes = 64 << 20;
 
 struct told_file {

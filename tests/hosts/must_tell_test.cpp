@@ -201,4 +201,19 @@ TEST(MustTellLimits, TheCallerIsToldWhatWasNotQueued) {
     chan_exit();
 }
 
+TEST(MustTellLimits, NobodyFillsTheQueueForAllOthers) {
+    data_dir dir;
+    set_host_id(1);
+    hosts_set({2, "a", "127.0.0.1", free_port(), "/parlevo", ""});
+    hosts_must_tell_init();
+    const std::string large(hosts_must_tell_max_bytes / 8, 'x');
+    for (const auto& [sender, taken] : {std::pair{1, 4}, {2, 2}, {0, 2}}) {
+        const chan_charge charge(sender ? chan_caller_at(sender) : nullptr);
+        for (int n = 0; n < taken; n++) EXPECT_TRUE(hosts_must_tell(2, "fits", large)) << sender;
+        EXPECT_FALSE(hosts_must_tell(2, "too_many", large)) << sender;
+    }
+    hosts_must_tell_free();
+    chan_exit();
+}
+
 }  // namespace
