@@ -165,7 +165,7 @@ void r_slave_register(chan&) {
     tpl_set("program", slave.program);
     tpl_set_int("port", slave.port);
     tpl_set_int("max_global_groups", slave.max_groups);
-    tpl_setf("master", "%s:%d", kalto_domain().c_str(), kalto_port());
+    tpl_setf("master", "%s:%d", kalto_domain().c_str(), kalto_port_for_servers());
     tpl_set("manager_email", ini_get(setting::support_email));
     tpl_set("manager_ref", support_email_link());
     tpl_show("slave_register_ok.htm");

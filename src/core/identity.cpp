@@ -71,6 +71,10 @@ int kalto_ssl_port() {
     return advertised_port(setting::ssl_port_tell, setting::ssl_port);
 }
 
+int kalto_port_for_servers() {
+    return ini_true(setting::using_https) ? ini_get_int(setting::port) : kalto_port();
+}
+
 // The HTTP port also with https: using_https is for a site whose proxy speaks SSL on that port.
 std::string kalto_ref() {
     const bool https = ini_true(setting::using_https);

@@ -13,7 +13,8 @@ const std::string& lib_host_name();         // the same
 bool is_host_alone(std::string_view text);  // no http:// before it and no port behind, which would spoil our links
 int kalto_port();  // the ports that others are told, which behind a proxy are not those we listen on
 int kalto_ssl_port();
-std::string kalto_ref();  // "http://example.org:8132"
+int kalto_port_for_servers();  // they speak plain HTTP, and so go past a proxy that encrypts
+std::string kalto_ref();       // "http://example.org:8132"
 
 // The address of our domain; empty or all zero when it has none. The first call after kalto_forget_ip blocks for
 // the lookup.

@@ -131,7 +131,7 @@ void rebuild(const addresses& results) {
     };
     for (const slaves& slave : slaves_list())
         add({slave.hid, slave.host, "", slave.port, slave.program, slave.match_ip});
-    add({host_id(), kalto_domain(), ini_get(setting::master_ip), kalto_port(), kalto_iprogram(), ""});
+    add({host_id(), kalto_domain(), ini_get(setting::master_ip), kalto_port_for_servers(), kalto_iprogram(), ""});
 
     const auto is_unchanged = [](const hosts& entry) {
         const hosts* old = hosts_find(entry.hid);

@@ -164,11 +164,17 @@ void slave_process(chan& link) {
 
 // ---- The master's messages
 
+constexpr int most_hosts = slave_max_hid + 1;  // the slaves and their master
+
 void toslave_hosts_data(chan&, const link_message& message) {
-    imsg("Received the hosts data {%s}\n", std::string(message.data).c_str());
     hosts_delete_all();
-    for (std::string_view rest = message.data; const text_piece line = line_next(rest);)
+    std::string_view rest = message.data;
+    for (int n = 0; n < most_hosts; n++) {
+        const text_piece line = line_next(rest);
+        if (!line) break;
         if (std::optional<hosts> entry = hosts_from_line(*line)) hosts_set(std::move(*entry));
+    }
+    if (!str_trim(rest).empty()) wmsg("The master has sent too long a table of hosts\n");
     hosts_save();
     hosts_show();
 }

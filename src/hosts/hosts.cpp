@@ -54,9 +54,10 @@ std::string hosts_to_line(const hosts& entry) {
 }
 
 std::optional<hosts> hosts_from_line(std::string_view line) {
-    std::vector<std::string> words = token_split(line, white_space);
-    if (line.starts_with('#') || words.size() < 5) return std::nullopt;
-    words.resize(6);
+    constexpr size_t fields = 6;
+    std::vector<std::string> words = token_split(line, white_space, fields + 1);
+    if (line.starts_with('#') || words.size() < fields - 1) return std::nullopt;
+    words.resize(fields);
     return hosts{str_to_int(words[0]), words[1], words[2], str_to_int(words[3]), words[4], words[5]};
 }
 
@@ -196,7 +197,10 @@ bool host_from_ip_ok(int hid, int socket, std::string& reason) {
         wmsg("Refused what this server has sent to itself as host %d\n", hid);
         return false;
     }
-    const std::string peer = tcp_remoteip(socket), ip = hosts_getip(hid), match_ip = hosts_get_match_ip(hid);
+    // The table names us too, for those who connect to us. But no other address speaks for us.
+    const bool is_us = hid == host_id();
+    const std::string peer = tcp_remoteip(socket), ip = is_us ? "" : hosts_getip(hid),
+                      match_ip = is_us ? "" : hosts_get_match_ip(hid);
     if (log_debug()) {
         dmsg("host %d ip is [%s]\n", hid, ip.c_str());
         dmsg("host %d match_ip is [%s]\n", hid, match_ip.c_str());

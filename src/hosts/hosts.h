@@ -58,6 +58,6 @@ std::string hosts_get_local_full_append(std::string_view path);    // our whole 
 std::string hosts_ref(bool ssl, std::string_view name, int port);  // "https://name:port", without a usual port
 std::string hosts_self_ref(bool want_ssl);                         // ours; with SSL only if we have a port for it
 
-// Whether the peer of the socket may speak for that server. This machine always may, but not this very process: what
-// it sends to itself somebody else has made it send.
+// Whether the peer of the socket may speak for that server. This machine always may, also for us, but not this very
+// process: what it sends to itself somebody else has made it send.
 bool host_from_ip_ok(int hid, int socket, std::string& reason);

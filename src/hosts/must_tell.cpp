@@ -2,8 +2,10 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <deque>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
@@ -19,6 +21,7 @@
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "core/chan_share.h"
 #include "core/kalto_alert.h"
 #include "hosts/host_request.h"
 #include "hosts/hosts.h"
@@ -39,20 +42,34 @@ struct file_ref {
     std::string name, content_type;
 };
 
+// Who has caused a command: an address, for accounts cost nothing. Null for timed work, and for what was there at the
+// start.
+using tell_sender = std::shared_ptr<chan_caller>;
+
 struct tell_entry {
     time_t queued = 0;
     std::string command;
     std::string data;
     std::vector<file_ref> files = {};
+    tell_sender sender = {};
+};
+
+// What one or more of a queue's commands bring.
+struct queued_file {
+    int uses = 0;
+    size_t bytes = 0;
+    tell_sender sender;  // of the first of them
 };
 
 struct tell_queue {
-    std::deque<tell_entry> entries;  // oldest first; only the first is ever sent
-    size_t bytes = 0;                // of their data
-    int request_id = 0;              // of the request in flight, or 0
-    time_t failed = 0;               // when it was last tried in vain
-    bool leaves_files = false;       // the first one's, which the other server cannot take
-    time_t broken_off = 0;           // when it first hung up on them
+    std::deque<tell_entry> entries;          // oldest first; only the first is ever sent
+    size_t bytes = 0;                        // of them, by counted_bytes
+    std::map<tell_sender, size_t> bytes_of;  // the same for each sender
+    std::map<int, queued_file> files;        // by number
+    int request_id = 0;                      // of the request in flight, or 0
+    time_t failed = 0;                       // when it was last tried in vain
+    bool leaves_files = false;               // the first one's, which the other server cannot take
+    time_t broken_off = 0;                   // when it first hung up on them
 
     bool changed = true;      // the file does not hold these entries; else:
     int64_t first_line = 0;   // where the first of them begins
@@ -62,11 +79,52 @@ struct tell_queue {
 std::map<int, tell_queue> queues;
 int current_request_id = 1;
 
+// ---- The room in a queue. Each sender gets a part of what the others leave, so there is always some for the next.
+
+constexpr size_t command_parts = 2, file_parts = 4;
+
+// A short command counts for more than its data, so the queue is full with max_entries of them.
+size_t counted_bytes(const tell_entry& entry) {
+    return std::max(entry.data.size(), hosts_must_tell_max_bytes / hosts_must_tell_max_entries);
+}
+
+size_t brought_by(const tell_queue& queue, const tell_sender& sender) {
+    const auto his = queue.bytes_of.find(sender);
+    return his == queue.bytes_of.end() ? 0 : his->second;
+}
+
+void add_entry(tell_queue& queue, tell_entry entry) {
+    queue.bytes += counted_bytes(entry);
+    queue.bytes_of[entry.sender] += counted_bytes(entry);
+    queue.entries.push_back(std::move(entry));
+}
+
+void take_off(tell_queue& queue, const tell_entry& entry) {
+    queue.bytes -= counted_bytes(entry);
+    const auto his = queue.bytes_of.find(entry.sender);
+    if ((his->second -= counted_bytes(entry)) == 0) queue.bytes_of.erase(his);
+}
+
+// What no address has caused may take all that is left.
+bool has_room(const tell_queue& queue, const tell_entry& entry) {
+    const size_t his = brought_by(queue, entry.sender), others = queue.bytes - his;
+    return others + (entry.sender ? command_parts : 1) * (his + counted_bytes(entry)) <= hosts_must_tell_max_bytes;
+}
+
+bool has_room_for_file(const tell_queue& queue, const tell_sender& sender, size_t bytes) {
+    size_t his = brought_by(queue, sender), others = queue.bytes - his;
+    for (const auto& [number, file] : queue.files) (file.sender == sender ? his : others) += file.bytes;
+    // Where larger messages are allowed, there is room for one of them too.
+    const size_t room = std::max(hosts_must_tell_max_bytes, file_parts * chan_max_in_bytes());
+    return others + file_parts * (his + bytes) <= room;
+}
+
 // ---- The files of commands
 
 constexpr int compared_files = 2 * 10;  // the latest: a message for many members brings the same ones again and again
 
 constexpr size_t piece_bytes = 64 << 10;
+constexpr size_t block_bytes = 4 << 10;  // what even the smallest file takes of the disk
 
 std::map<int, int> file_uses;  // by number: how many commands bring it
 int last_file = 0;
@@ -87,19 +145,33 @@ bool is_stored(int number, std::string_view data) {
     return true;
 }
 
-// The number under which the bytes are stored; 0 when the disk refuses.
-int store_file(std::string_view data) {
+// The number under which the bytes are stored, or 0.
+int find_stored(std::string_view data) {
     int compared = 0;
     for (auto each = file_uses.rbegin(); each != file_uses.rend() && compared < compared_files; ++each, ++compared)
         if (is_stored(each->first, data)) return each->first;
+    return 0;
+}
+
+// The number under which the bytes are now stored; 0 when the disk refuses.
+int store_file(std::string_view data) {
     if (!kalto_disk_space_ok_to_add(std::ssize(data)) ||
         !file_replace(stored_file(last_file + 1), data, {.mode = file_mode}))
         return 0;
     return ++last_file;
 }
 
-void drop_files(tell_entry& entry) {
+void count_file(tell_queue& queue, const tell_sender& sender, int number, size_t bytes) {
+    file_uses[number]++;
+    queued_file& file = queue.files[number];
+    if (file.uses++ > 0) return;
+    file.bytes = (bytes / block_bytes + 1) * block_bytes;
+    file.sender = sender;
+}
+
+void drop_files(tell_queue& queue, tell_entry& entry) {
     for (const file_ref& each : std::exchange(entry.files, {})) {
+        if (const auto his = queue.files.find(each.number); --his->second.uses == 0) queue.files.erase(his);
         const auto used = file_uses.find(each.number);
         if (used == file_uses.end() || --used->second > 0) continue;
         file_uses.erase(used);
@@ -107,16 +179,24 @@ void drop_files(tell_entry& entry) {
     }
 }
 
-bool store_files(tell_entry& entry, const std::vector<told_file>& files) {
+// False when the disk refuses one. One that finds no room in the queue is named to the receiver instead.
+bool store_files(tell_queue& queue, tell_entry& entry, const std::vector<told_file>& files) {
+    std::vector<std::string> left_out;
     for (const told_file& each : files) {
-        const int number = store_file(each.data);
+        int number = find_stored(each.data);
+        if (!queue.files.contains(number) && !has_room_for_file(queue, entry.sender, each.data.size())) {
+            left_out.emplace_back(each.name);
+            continue;
+        }
+        if (number == 0) number = store_file(each.data);
         if (number == 0) {
-            drop_files(entry);
+            drop_files(queue, entry);
             return false;
         }
-        file_uses[number]++;
+        count_file(queue, entry.sender, number, each.data.size());
         entry.files.push_back({number, std::string(each.name), std::string(each.content_type)});
     }
+    if (!left_out.empty()) entry.data = must_tell_upper.without_files(entry.data, left_out);
     return true;
 }
 
@@ -144,11 +224,6 @@ void find_stored_files() {
         last_file = std::max(last_file, number);
         if (!file_uses.contains(number) && lib_file_time(path) < hosts_must_tell_expire_time()) unlink(path.c_str());
     }
-}
-
-void add_entry(tell_queue& queue, tell_entry entry) {
-    queue.bytes += entry.data.size();
-    queue.entries.push_back(std::move(entry));
 }
 
 // ---- The file
@@ -221,18 +296,18 @@ bool strike_out_first_entry(int hid, tell_queue& queue) {
 void remove_first_entry(int hid, tell_queue& queue) {
     const bool struck_out = strike_out_first_entry(hid, queue);
     tell_entry gone = std::move(queue.entries.front());
-    queue.bytes -= gone.data.size();
+    take_off(queue, gone);
     queue.entries.pop_front();
     queue.request_id = 0;
     queue.leaves_files = false;
     queue.broken_off = 0;
     if (!struck_out) write_whole_file(hid, queue);
-    drop_files(gone);  // last, since a kill before that brings the command back
+    drop_files(queue, gone);  // last, since a kill before that brings the command back
 }
 
 void add_loaded_entry(tell_queue& queue, tell_entry entry) {
     for (const file_ref& each : entry.files) {
-        file_uses[each.number]++;
+        count_file(queue, entry.sender, each.number, lib_file_size(stored_file(each.number)));
         last_file = std::max(last_file, each.number);  // even if it is gone: it must not become somebody else's
     }
     add_entry(queue, std::move(entry));
@@ -351,16 +426,17 @@ bool hosts_must_tell(int hid, std::string_view command, std::string_view data, c
         return false;
     }
     tell_queue& queue = queue_of(hid);
-    if (queue.entries.size() >= hosts_must_tell_max_entries || queue.bytes + data.size() > hosts_must_tell_max_bytes) {
+    tell_entry entry{
+        .queued = time_now(), .command = std::string(command), .data = std::string(data), .sender = chan_payer()};
+    if (!has_room(queue, entry)) {
         wmsg("Too many pending remote host commands for host %d; %s is dropped", hid, std::string(command).c_str());
         return false;
     }
-    tell_entry entry{time_now(), std::string(command), std::string(data)};
-    if (!store_files(entry, files)) return false;
+    if (!store_files(queue, entry, files)) return false;
     add_entry(queue, std::move(entry));
     if (!write_last_entry(hid, queue)) {
-        queue.bytes -= data.size();
-        drop_files(queue.entries.back());
+        take_off(queue, queue.entries.back());
+        drop_files(queue, queue.entries.back());
         queue.entries.pop_back();
         return false;
     }

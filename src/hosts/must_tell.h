@@ -2,8 +2,9 @@
 // work/host_tell_<hid>.dat (docs/formats.md). Its commands go one at a time and in order; any answer, a refusal too,
 // completes one. When an answer is lost the command comes again, so its handler should bear being run twice.
 //
-// Files that go with a command lie in work/ beside the queues, one copy for all the commands that bring it. When the
-// other server cannot take them, the command goes once more without.
+// Files that go with a command lie in work/ beside the queues, one copy for all the commands that bring it. The queue's
+// limit counts them too, but they never take the place of a command: what finds no room is named in the text instead.
+// When the other server cannot take them, the command goes once more without.
 #pragma once
 
 #include <cstddef>
@@ -15,7 +16,7 @@
 #include "core/chan.h"
 
 // For each server: what a busy day makes, when every article is told of for hundreds of subscribers. It is in memory
-// too.
+// too. One address gets half of what the others leave.
 constexpr size_t hosts_must_tell_max_entries = 100'000, hosts_must_tell_max_bytes = 64 << 20;
 
 struct told_file {

@@ -6,17 +6,21 @@
 #include "web/lang.h"
 
 TEST(Identity, TheBaseUrlNamesTheAdvertisedPortUnlessItIsTheUsualOne) {
-    const std::pair<const char*, const char*> cases[] = {
-        {"port_tell 0\n", "http://a.example:8132"},
-        {"port_tell 80\n", "http://a.example"},
-        {"port 443\n", "http://a.example:443"},
-        {"using_https true\nport_tell 443\n", "https://a.example"},
-        {"using_https true\nssl_port_tell 443\n", "https://a.example:8132"},
+    const struct {
+        const char *lines, *url;
+        int port_for_servers;
+    } cases[] = {
+        {"port_tell 0\n", "http://a.example:8132", 8132},
+        {"port_tell 80\n", "http://a.example", 80},
+        {"port 443\n", "http://a.example:443", 443},
+        {"using_https true\nport_tell 443\n", "https://a.example", 8132},
+        {"using_https true\nssl_port_tell 443\n", "https://a.example:8132", 8132},
     };
     const data_dir site;
-    for (const auto& [lines, url] : cases) {
+    for (const auto& [lines, url, port_for_servers] : cases) {
         site.load(std::string("domain a.example\n") + lines);
         EXPECT_EQ(kalto_ref(), url);
+        EXPECT_EQ(kalto_port_for_servers(), port_for_servers) << lines;
     }
     EXPECT_EQ(kalto_ssl_port(), 443);
 }

@@ -45,6 +45,17 @@ TEST_F(Slave, LogsInWithItsFormsAndLeavesAMasterThatRefusesItsVersion) {
     EXPECT_TRUE(other.accept());
 }
 
+TEST_F(Slave, TakesNoMoreServersThanAMasterCanHave) {
+    ASSERT_TRUE(server.start());
+    fake_peer peer = master();
+    std::string table = "1 one 10.0.0.1 80 /p \n";
+    for (int n = 2; n <= 10'003; n++) table += std::to_string(n) + " h 10.0.0.2 80 /p \n";
+    peer.send("hosts_data", table + "\r\n");
+    ASSERT_TRUE(server.wait_for("hosts.dat", "\n1 one 10.0.0.1 80 /p \n"));
+    const std::string kept = server.read("hosts.dat");
+    EXPECT_TRUE(contains(kept, "\n10001 h ") && !contains(kept, "\n10002 h "));
+}
+
 TEST_F(Slave, SendsEachUserUntilTheMasterHasConfirmedHisLatestChange) {
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann");

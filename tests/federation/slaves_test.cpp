@@ -27,7 +27,7 @@ protected:
         return text;
     }
 
-    const std::string settings = "master_ip 10.0.0.1";
+    const std::string settings = "master_ip 10.0.0.1\nport 8140\nusing_https true\nport_tell 443";
 };
 
 TEST_F(Slaves, ABadBlockCostsOnlyItself) {
@@ -53,6 +53,7 @@ TEST_F(Slaves, SavingKeepsCommentsAndPlacesAndTakesNoLinesFromAValue) {
     ASSERT_TRUE(slave_register(added));
     EXPECT_TRUE(added.hid == 9 && match_of(added.password, "^[a-z]{10}$"));
     EXPECT_TRUE(kalto_ismaster() && hosts_getip(9) == "10.0.0.9");
+    EXPECT_EQ(hosts_find(1)->port, 8140) << "a slave speaks no TLS with the proxy";
 
     add(5, "theirs", 3);
     ASSERT_TRUE(slave_delete(3));

@@ -58,7 +58,7 @@ TEST_F(Hosts, LinksNameTheRightServerAndPort) {
 }
 
 TEST_F(Hosts, OnlyItsOwnAddressesAndThisMachineSpeakForAServer) {
-    ASSERT_TRUE(load("2 a 127.0.0.2 80 /p\n3 b 10.0.0.3 80 /p 127.0.1.*,!127.0.1.9\n"));
+    ASSERT_TRUE(load("1 us 127.0.0.5 80 /p 127.0.1.*\n2 a 127.0.0.2 80 /p\n3 b 10.0.0.3 80 /p 127.0.1.*,!127.0.1.9\n"));
     const struct {
         int hid;
         const char *from, *reason;
@@ -66,6 +66,8 @@ TEST_F(Hosts, OnlyItsOwnAddressesAndThisMachineSpeakForAServer) {
         {2, "127.0.0.2", ""},
         {77, "127.0.0.1", ""},
         {3, "127.0.1.8", ""},
+        {1, "127.0.0.5", "Invalid originating ip address 127.0.0.5 for host 1 (expected )"},
+        {1, "127.0.1.8", "Invalid originating ip address 127.0.1.8 for host 1 (expected )"},
         {2, "127.0.1.8", "Invalid originating ip address 127.0.1.8 for host 2 (expected 127.0.0.2)"},
         {77, "127.0.0.2", "Invalid originating ip address 127.0.0.2 for host 77 (expected )"},
         {3, "127.0.1.9",

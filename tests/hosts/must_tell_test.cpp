@@ -9,6 +9,7 @@
 
 #include "base/lib_misc.h"
 #include "core/chan.h"
+#include "core/chan_share.h"
 #include "hosts/hosts.h"
 #include "support/data_dir.h"
 #include "support/test_network.h"
@@ -150,6 +151,30 @@ TEST(MustTellFiles, TheNumberOfALostOneGoesToNoOther) {
     chan_exit();
 }
 
+TEST(MustTellFiles, OfNoSenderTakeAllRoomAndWhatFindsNoneIsNamedInstead) {
+    data_dir dir;
+    set_host_id(1);
+    hosts_set({2, "a", "127.0.0.1", free_port(), "/parlevo", ""});
+    hosts_must_tell_init();
+    const auto send = [](char content) {
+        const std::string bytes(5'000'000, content);
+        EXPECT_TRUE(hosts_must_tell(2, "send_message", "message=Look&is_encrypted=0", {{"a.txt", "x/y", bytes}}));
+    };
+    const auto files = [&] { return count_of(read_file(dir / queue_file), "|a.txt|x/y"); };
+    char content = 0;
+    for (const auto& [sender, kept] : {std::pair{1, 3}, {2, 2}, {3, 2}, {4, 1}}) {
+        const chan_charge charge(chan_caller_at(sender));
+        const int before = files();
+        for (int n = 0; n < 5; n++) send(++content);
+        EXPECT_EQ(files() - before, kept) << sender;
+        send(1);  // of which there is a copy already
+        EXPECT_EQ(files() - before, kept + 1) << sender;
+    }
+    EXPECT_EQ(count_of(read_file(dir / queue_file), "These+files+could+not+be+delivered%3A+a%2Etxt"), 12);
+    hosts_must_tell_free();
+    chan_exit();
+}
+
 TEST(MustTellLimits, TheCallerIsToldWhatWasNotQueued) {
     data_dir dir("log_warning on 1MB 2 flush");
     set_host_id(1);
@@ -172,6 +197,21 @@ TEST(MustTellLimits, TheCallerIsToldWhatWasNotQueued) {
     ASSERT_EQ(rmdir((dir / "work/host_tell_3.new").c_str()), 0);
     EXPECT_TRUE(hosts_must_tell(3, "taken", "a=1"));
     EXPECT_EQ(match_of(read_file(dir / "work/host_tell_3.dat"), "^100\n[0-9]+(.*)\n$"), ":taken:a=1");
+    hosts_must_tell_free();
+    chan_exit();
+}
+
+TEST(MustTellLimits, NobodyFillsTheQueueForAllOthers) {
+    data_dir dir;
+    set_host_id(1);
+    hosts_set({2, "a", "127.0.0.1", free_port(), "/parlevo", ""});
+    hosts_must_tell_init();
+    const std::string large(hosts_must_tell_max_bytes / 8, 'x');
+    for (const auto& [sender, taken] : {std::pair{1, 4}, {2, 2}, {0, 2}}) {
+        const chan_charge charge(sender ? chan_caller_at(sender) : nullptr);
+        for (int n = 0; n < taken; n++) EXPECT_TRUE(hosts_must_tell(2, "fits", large)) << sender;
+        EXPECT_FALSE(hosts_must_tell(2, "too_many", large)) << sender;
+    }
     hosts_must_tell_free();
     chan_exit();
 }
