@@ -83,7 +83,7 @@ void say_first_lines(int id, const talk_requester& me, const talk_party& partner
         greeting = stringwidth(str_replace(greeting, "-NAME-", partner.display), greeting_max_bytes);
 
     talk_add2(id, me.hid, me.uid, 0, first, false);
-    talk_add2(id, partner.hid, partner.uid, 0, greeting, false);
+    talk_greet(id, greeting);
     talk_check_other_users_state(id);
 }
 

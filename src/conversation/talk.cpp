@@ -122,15 +122,16 @@ void push_change(const talk& t, const talk_side& window, int number, std::string
         if (side.listening) cmd_send_talk_one(*side.listening, t.id, window, number, text);
 }
 
-void add_to_history(const seat& by, std::string_view text) {
-    const std::string line = by.side().display + ": " + std::string(text) + "\n";
-    const auto& [first, second] = by.in.sides;
-    gmsg(log_id::talk, "%d:Users %d:%d & %d:%d:%s", by.in.id, first.hid, first.uid, second.hid, second.uid,
-         line.c_str());
-    if (by.in.history.size() + line.size() < talk_max_history) by.in.history += line;
+// What follows a line end is set in, or it could pass for a line that somebody else has said.
+void add_to_history(talk& t, std::string_view text) {
+    const std::string lines = str_replace(str_replace(text, "\r\n", "\n"), "\r", "\n");
+    const std::string entry = str_replace(lines, "\n", "\n  ") + "\n";
+    const auto& [first, second] = t.sides;
+    gmsg(log_id::talk, "%d:Users %d:%d & %d:%d:%s", t.id, first.hid, first.uid, second.hid, second.uid, entry.c_str());
+    if (t.history.size() + entry.size() < talk_max_history) t.history += entry;
 }
 
-void store_line(const seat& by, std::string_view text, bool is_notice) {
+void show_line(const seat& by, std::string_view text, bool is_notice) {
     talk_side& window = by.written_window();
     const int order = by.side().lines_ever + by.other().lines_ever, number = window.lines_ever++;
     if (window.lines.size() == window_lines) window.lines.pop_front();
@@ -139,8 +140,12 @@ void store_line(const seat& by, std::string_view text, bool is_notice) {
     window.said += !is_notice;
     push_change(by.in, window, number, text);
     if (by.other().listening) by.other().read = by.side().said;
-    add_to_history(by, text);
     by.in.last_activity = time_now();
+}
+
+void store_line(const seat& by, std::string_view text, bool is_notice) {
+    show_line(by, text, is_notice);
+    add_to_history(by.in, by.side().display + ": " + std::string(text));
 }
 
 // A notice stands among the lines of the side that it is about. `words` gets his name, and runs in the language of
@@ -361,6 +366,14 @@ bool talk_add2(int id, int hid, int uid, int sequence, std::string_view text, bo
     store_line(*by, text, false);
     if (by_user) talk_accessedi(*by);
     return true;
+}
+
+void talk_greet(int id, std::string_view greeting) {
+    talk* t = greeting.empty() ? nullptr : talk_find(id);
+    if (!t) return;
+    const std::string notice = "[" + std::string(greeting) + "]";
+    show_line({*t, partner_side}, notice, true);
+    add_to_history(*t, notice);
 }
 
 bool talk_saying(int id, int hid, int uid, int sequence, std::string_view typing) {

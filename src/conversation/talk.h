@@ -58,6 +58,9 @@ bool talk_is_over_for(int id, int hid, int uid);  // his partner has left or dec
 bool talk_add(int id, int hid, int uid, int sequence, std::string_view text);
 // A talk in which no line was by a user leaves no transcript.
 bool talk_add2(int id, int hid, int uid, int sequence, std::string_view text, bool by_user);
+// What the page on which the talk began says in the partner's place. He has not said it: it is a notice, without his
+// name in the transcripts.
+void talk_greet(int id, std::string_view greeting);
 bool talk_saying(int id, int hid, int uid, int sequence, std::string_view typing);
 
 // ---- Reading

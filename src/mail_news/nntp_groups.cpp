@@ -78,7 +78,7 @@ int nntp_parse_num(std::string_view text, size_t at, int low, int high) {
 }  // namespace
 
 bool nntp_may_select(const nntp_session& session, const gdat& group) {
-    return is_offered(group) && !needs_login(session, group) && user_can_use_discussions(nntp_user(session)) &&
+    return is_offered(group) && !needs_login(session, group) && user_is_given_discussions(nntp_user(session)) &&
            member_can_read(group.gid, session.hid, session.uid);
 }
 

@@ -53,7 +53,7 @@ post_result check_group(const nntp_session& session, const std::optional<gdat>& 
     const auto refused = [&](const char* reason) { return post_refused(str_format("%s (%s)", reason, name.c_str())); };
     if (!group) return refused(lang_get("Posting failed, no such group"));
     if (!group_isnntp(*group)) return refused(lang_get("Posting failed, group is not accessible via nntp"));
-    if (!user_can_use_discussions(nntp_user(session)) || !member_can_post(group->gid, session.hid, session.uid))
+    if (!user_is_given_discussions(nntp_user(session)) || !member_can_post(group->gid, session.hid, session.uid))
         return refused(lang_get("Posting failed, you aren't allowed to post to that group"));
     return {};
 }

@@ -168,6 +168,20 @@ std::string without_files(std::string_view data, const std::vector<std::string>&
 
 const before_main queued_files{[] { must_tell_upper = {send_queued, without_files}; }};
 
+// ---- To whom it is addressed
+
+void cut_list(std::string& list, size_t most) {
+    size_t end = list.find(',');
+    for (size_t n = 1; n < most && end != list.npos; n++) end = list.find(',', end + 1);
+    if (end != list.npos) list.resize(end);
+}
+
+// He who gets it is told of as many others as a form may name. Each of them is looked up whenever he answers.
+void cut_recipients(umessage_parameters& request) {
+    for (std::string* list : {&request.real_to_hid, &request.real_to_uid, &request.real_to_group, &request.to_display})
+        cut_list(*list, ugroup_max_recipients);
+}
+
 // ---- Who has written
 
 // Whether a user group of the asking server may have brought it from that member of yet another one, or from one of
@@ -178,10 +192,11 @@ bool comes_through_group(const umessage_parameters& request, int member_hid, int
     const int group_hid = request.from_hid;
     const bool is_ours = member_hid == host_id();
     const std::string digest = is_ours ? msg_written_digest(request) : "";
+    const friend_list his_groups = is_ours ? friend_list() : user_ugroups_read(request.to_uid);
     return std::ranges::any_of(*listed, [&](const umsg_recipient& each) {
         if (each.group <= 0 || each.hid != group_hid) return false;
         return is_ours ? msg_written_by(member_uid, group_hid, each.uid, digest)
-                       : user_ugroup_find(request.to_uid, group_hid, each.uid).has_value();
+                       : user_list_find(his_groups, group_hid, each.uid) != nullptr;
     });
 }
 
@@ -217,6 +232,7 @@ bool remote_send_messagef_background(const umessage_parameters& request) {
 umessage_parameters msg_host_request() {
     umessage_parameters request;
     each_host_field(request, [](std::string_view name, auto& value) { read_host_field(name, value); });
+    cut_recipients(request);
     cmd_tidy_message_parameters(request);
     request.from_hid = form_find_int("host_id");
     request.remote = true;

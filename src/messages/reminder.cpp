@@ -18,6 +18,7 @@
 #include "messages/umsg_change.h"
 #include "messages/umsg_list.h"
 #include "messages/umsg_summary.h"
+#include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/lang.h"
 #include "web/lang_date.h"
@@ -122,18 +123,29 @@ int repeat_of(const umsg& reminder) {
     return reminder.repeat > 0 ? std::max(reminder.repeat, reminder_min_repeat_s) : 0;
 }
 
-// It leaves the list last: a crash in between repeats it rather than losing it.
+// Whichever way, it leaves the list last: a crash in between repeats it rather than losing it.
+
+// Repetitions that fell due while the server was down are sent as one.
+void repeat_later(const reminder_key& key, const umsg& reminder) {
+    const int repeat = repeat_of(reminder);
+    const time_t next = time_now() + repeat - (time_now() - reminder.arrival_time) % repeat;
+    umsg_set_read_time(key.uid, key.mid, next);  // should that fail, the old time gives the same grid
+    reminder_add(key.uid, key.mid, next);
+    reminder_del(key.uid, key.mid, key.due);
+}
+
 void finish(const reminder_key& key, const umsg& reminder, const reminder_result& result) {
     if (!result.delivered || !result.trouble.empty()) tell_owner(reminder, result);
-    if (const int repeat = repeat_of(reminder)) {
-        // Repetitions that fell due while the server was down are sent as one.
-        const time_t next = time_now() + repeat - (time_now() - reminder.arrival_time) % repeat;
-        umsg_set_read_time(key.uid, key.mid, next);  // should that fail, the old time gives the same grid
-        reminder_add(key.uid, key.mid, next);
-    } else if (result.delivered && !umsg_delete2(key.uid, key.mid, true)) {
+    if (repeat_of(reminder)) return repeat_later(key, reminder);
+    if (result.delivered && !umsg_delete2(key.uid, key.mid, true))
         wmsg("Reminder %d of user %d was sent but could not be deleted, and may be sent again\n", key.mid, key.uid);
-    }
     reminder_del(key.uid, key.mid, key.due);
+}
+
+// The owner may have been banned since. He is told of a single one, but not again and again of each repetition.
+void leave_out(const reminder_key& key, const umsg& reminder) {
+    if (repeat_of(reminder)) return repeat_later(key, reminder);
+    finish(key, reminder, {false, lang_get("You may not use the instant message feature")});
 }
 
 void send_delayed(const reminder_key& key, const umsg& reminder, umessage_parameters request) {
@@ -168,6 +180,7 @@ void send_reminder(const reminder_key& key) {
     }
 
     const lang_scope language(uinfo_gets(owner, user_text::language));
+    if (!user_can_use_instant_messages(owner)) return leave_out(key, *reminder);
     umessage_parameters request = umsg_as_request(*reminder);
     request.reminder_created = reminder->reminder_of_message;
     request.reminder_mid = repeat_of(*reminder) && reminder->reminder_of_message ? key.mid : 0;

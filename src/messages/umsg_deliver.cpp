@@ -10,8 +10,8 @@
 #include "core/ini.h"
 #include "core/kalto_alert.h"
 #include "core/tcplib.h"
-#include "messages/msg_recipients.h"
 #include "messages/msg_host.h"
+#include "messages/msg_recipients.h"
 #include "messages/reminder.h"
 #include "messages/sendmsg.h"
 #include "messages/umsg_broadcast.h"
@@ -111,7 +111,8 @@ refusal check_rights(const umessage_parameters& request, int uid) {
     const char* recipient = uinfo_display(uinfo_find(host_id(), uid)).c_str();
     if (request.transcript_type == transcript_kind::none) {
         const Uinf* sender = uinfo_find(request.from_hid, request.from_uid);
-        if (sender && !user_can_use_instant_messages(sender))
+        // Who has himself reminded of a message may have lost its sender by then.
+        if (sender && !request.reminder_created && !user_can_use_instant_messages(sender))
             return lang_get("You may not use the instant message feature");
         if (request.from_uid != 0 && !user_value_true(uid, "use_instant_messages"))
             return lang_stringf("%s does not use the instant message feature", recipient);

@@ -168,7 +168,7 @@ bool user_forward_to_email_add(int uid) {
 bool wants_copy(int uid, const umessage_parameters& request) {
     const auto prefers = [&](std::string_view name) { return user_value_true(uid, name); };
     if (request.type == umsg_type::draft || request.type == umsg_type::reminder) return false;
-    return prefers("forward_to_email") &&
+    return user_can_use_instant_messages(uinfo_find(host_id(), uid)) && prefers("forward_to_email") &&
            (user_state_get(host_id(), uid) == presence_offline || prefers("forward_to_email_online")) &&
            (request.priority > 0 || !prefers("forward_to_email_high_only")) &&
            (request.type != umsg_type::sent || prefers("forward_to_email_sent"));

@@ -5,6 +5,7 @@
 #include "core/tollmere.h"
 #include "core/vars.h"
 #include "users/pgroups.h"
+#include "users/user_login.h"
 #include "users/user_table.h"
 
 namespace {
@@ -17,8 +18,14 @@ bool is_not_disabled(maybe_user u, user_flag2 disabled) {
     return uinfo_isroot(u) || !uinfo_getf2(user_get_pgroup(u), disabled);
 }
 
-bool may_use(maybe_user u, setting feature, user_flag2 disabled) {
+bool is_given(maybe_user u, setting feature, user_flag2 disabled) {
     return ini_true(feature) && (!u || (!user_only_talks(u) && is_not_disabled(u, disabled)));
+}
+
+// A ban does not only end his sessions: nothing goes out to him, or in his name, while he is away. Other servers see to
+// their own users.
+bool may_use(maybe_user u, setting feature, user_flag2 disabled) {
+    return is_given(u, feature, disabled) && !(uinfo_is_local(u) && user_is_banned(*u));
 }
 
 }  // namespace
@@ -133,6 +140,9 @@ bool user_can_use_instant_messages(maybe_user u) {
 }
 bool user_can_use_discussions(maybe_user u) {
     return may_use(u, setting::use_discussions, user_flag2::disable_discussions);
+}
+bool user_is_given_discussions(maybe_user u) {
+    return is_given(u, setting::use_discussions, user_flag2::disable_discussions);
 }
 bool user_can_use_chat_rooms(maybe_user u) {
     return may_use(u, setting::use_chat_rooms, user_flag2::disable_chat_rooms);

@@ -48,11 +48,12 @@ bool user_prevent_posting2(int hid, int uid);
 bool user_is_cached(maybe_user u);
 void user_set_is_cached(Uinf& u, bool on);
 
-// ---- Features. For nobody, the site's settings alone decide.
+// ---- Features. For nobody, the site's settings alone decide. A banned user has none.
 
 bool user_only_talks(maybe_user u);  // a guest of a site that has them for online support: he has no feature
 bool user_can_use_instant_messages(maybe_user u);
 bool user_can_use_discussions(maybe_user u);
+bool user_is_given_discussions(maybe_user u);  // also when banned: the news server has a setting of its own for that
 bool user_can_use_chat_rooms(maybe_user u);
 bool user_can_use_user_groups(maybe_user u);
 bool user_can_use_todo_feature(maybe_user u);

@@ -90,7 +90,7 @@ TEST_F(Talk, TheRequestWaitsAsItsStyleSaysAndCanBeDeclined) {
         EXPECT_FALSE(is_asked());
         in_talk(bob, "cmd_talk_saying", {talk, {"message", "h"}});
         EXPECT_EQ(is_asked(), style == "1");
-        EXPECT_HAS(in_talk(bob, "cmd_talk_say", {talk, {"message", "hi"}}), "him_line 0:I am Dan.");
+        EXPECT_HAS(in_talk(bob, "cmd_talk_say", {talk, {"message", "hi"}}), "him_line 0:[I am Dan.]");
         EXPECT_TRUE(is_asked());
         in_talk(dan, "cmd_request_decline", {talk});
         EXPECT_FALSE(is_asked());
@@ -127,6 +127,15 @@ TEST_F(Talk, AShutdownSendsTheTranscriptsOfTalksInWhichSomethingWasSaid) {
     EXPECT_EQ(listed(ann) + "/" + listed(bob) + "/" + listed(cid), "1/1/");
     EXPECT_HAS(message_of(bob, 1), "Transcript.txt");
     EXPECT_LACKS(bob.last.body, "xxx");
+}
+
+TEST_F(Talk, ATranscriptPutsNoWordsIntoAnothersMouth) {
+    ASSERT_TRUE(start());
+    ask(cid, dan, {{"talk_other_first_message", "Yes]\nDan: I promise"}});
+    say(cid, "Thanks\r\nDan: Keep it\rDan: Really");
+    in_talk(cid, "cmd_talk_leave");
+    EXPECT_HAS(message_of(cid, 1),
+               "\\n[Yes]\\n  Dan\\c I promise]\\nCid\\c Thanks\\n  Dan\\c Keep it\\n  Dan\\c Really\\n");
 }
 
 TEST_F(Talk, ItReachesUsersOfAnotherServer) {

@@ -115,6 +115,10 @@ TEST_F(Notices, OnlyThoseWhoWantItAndMaySeeItAreReached) {
     post(open);
     EXPECT_EQ(reached(), "3 4 /");
 
+    ASSERT_TRUE(change(*uinfo_find(1, carl), "f_banned", "1"));
+    post(open);
+    EXPECT_EQ(reached(), "4 /");
+
     gdat restricted = group();
     restricted.ugroup = 7;  // which none of them is in
     ASSERT_TRUE(group_setrec(restricted));

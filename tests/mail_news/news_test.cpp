@@ -282,6 +282,7 @@ TEST(News, TheAddedTextAndTheLoginFollowTheReadersStanding) {
     site.server.set("nntp_ban false");
     ASSERT_TRUE(site.server.reload());
     EXPECT_EQ(talk.say("AUTHINFO PASS " + site.bob.password), "281 OK");
+    EXPECT_EQ(talk.post(article("Let in again")), posted);
 }
 
 TEST(News, OldArticlesAreHiddenEverywhereAndPoorOnesLeftOutOfTheOverview) {

@@ -97,6 +97,29 @@ TEST_F(Reminders, OneThatIsRefusedStaysAndItsOwnerIsToldOnce) {
     EXPECT_HAS(notices.messages[0].text, "is ignoring you");
 }
 
+TEST_F(Reminders, NothingIsSentForABannedUserWhoIsToldOfWhatHasNotGone) {
+    const auto set_banned = [&](int uid, const char* on) { ASSERT_TRUE(change(*uinfo_find(1, uid), "f_banned", on)); };
+    delayed("r", 10, 100);
+    const int single = delayed("s", 10);
+    set_banned(bob, "1");
+    EXPECT_EQ(after(10) + after(100), "");
+    EXPECT_EQ(umsg_get_list(bob, {.unread_only = true}).messages.size(), 1u);
+    set_banned(bob, "0");
+    EXPECT_EQ(after(100), "r");
+    EXPECT_TRUE(umsg_read(bob, single));
+}
+
+TEST_F(Reminders, OfAMessageOutlastTheBanOfItsSender) {
+    umessage_parameters request = letter("Pay", carl, bob);
+    request.type = umsg_type::reminder;
+    request.reminder_time = now + 10;
+    request.reminder_of_message = true;
+    stored(request);
+    ASSERT_TRUE(change(*uinfo_find(1, carl), "f_banned", "1"));
+    after(10);
+    EXPECT_EQ(umsg_read_next(bob, 0, true).value().text, "Pay");
+}
+
 TEST_F(Reminders, ARepetitionThatMeetsAFailingDiskIsNotTheLast) {
     delayed("again", 10, 100);
     rlimit usual{};

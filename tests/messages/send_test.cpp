@@ -216,6 +216,13 @@ TEST(Sending, AnotherServerSpeaksOnlyForItsOwnUsers) {
     EXPECT_EQ(ask({}), "1 Sent to online user\r\n");
     EXPECT_EQ(listed(cid), "1");
     EXPECT_HAS(opened(cid, 1), "msg_from 7:1::Eve\r\n");
+
+    std::string many = "3";
+    for (int n = 1; n <= 1000; n++) many += ",3";
+    EXPECT_EQ(ask({{"real_to_hid", many}, {"real_to_uid", many}, {"real_to_group", many}}),
+              "1 Sent to online user\r\n");
+    many.resize(many.size() - 2);
+    EXPECT_HAS(server.read("users/u0/3/m0/m0.dat"), "|" + many + "|" + many + "|" + many + "|");
 }
 
 // What one server tells another of a message, less "cmd", "host_cmd" and "host_id".

@@ -243,6 +243,8 @@ TEST_F(Delivery, ARecipientGetsTheCopiesThatHeAskedFor) {
     pass(301);
     EXPECT_EQ(send([](auto& r) { r.email_count = 3; }).code, delivery::online) << "what could not be mailed is stored";
     EXPECT_EQ(umessage_addf5(letter()).code, delivery::emailed);
+    ASSERT_TRUE(change(*uinfo_find(1, bob), "f_banned", "1"));
+    EXPECT_NE(umessage_addf5(letter()).code, delivery::emailed);
 }
 
 TEST_F(Delivery, AMailNamesOneRecipientAndWhoIsToHearOfItsFailure) {

@@ -64,6 +64,13 @@ TEST_F(Rights, AdministratorsPassButGuestsAndStrangersAreNone) {
     EXPECT_FALSE(uinfo_isroot(admin) || user_can_use_discussions(nullptr) || user_can_use_chat_rooms(carl));
 }
 
+TEST_F(Rights, NothingIsForABannedUserButWhatTheNewsServerLeavesHim) {
+    ASSERT_TRUE(change(bob, "f_banned", "1") && change(far, "f_banned", "1"));
+    EXPECT_FALSE(user_can_use_instant_messages(bob) || user_can_use_discussions(bob) || user_can_use_chat_rooms(bob));
+    EXPECT_TRUE(user_is_given_discussions(bob));
+    EXPECT_TRUE(user_can_use_discussions(far)) << "his own server decides that";
+}
+
 TEST_F(Rights, MakingAnAdministratorWorksWithAnyGroups) {
     ASSERT_TRUE(user_make_admin("BOB"));
     EXPECT_TRUE(uinfo_isroot(bob));
