@@ -43,11 +43,20 @@ const umember* same_in(const umember_list& list, const umember& member) {
 
 // ---- Friends
 
+// Whoever edits the group may type any name for a member.
 friend_entry as_friend(const umember& member) {
+    if (const Uinf* user = uinfo_find(member.hid, member.uid)) return friend_of_user(*user);
     if (member.uid != outside_uid)
         return friend_temp_create2(member.hid, member.uid, member.display, cmd_full_username(member.hid, member.uid));
     return friend_temp_create2(member.hid, member.uid, lib_extract_email_name(member.display),
                                lib_extract_email(member.display));
+}
+
+// An ordinary user's group befriends only those who know him, or he could put anybody on anybody's list.
+bool takes_part(const ugroup& group, const umember& member) {
+    if (ugroup_is_official(group)) return true;
+    if (!is_our_user(member)) return false;
+    return member.uid == group.creator || user_is_friend(member.uid, host_id(), group.creator, "");
 }
 
 void add_friends(int uid, const friend_list& others) {
@@ -146,14 +155,17 @@ bool ugroup_queue_friends(const ugroup& group, const umember_list& before, const
     if (std::ranges::none_of(receivers, is_new)) return true;
     if (receivers.size() > max_contacts) return false;
 
+    // Each is asked for first, and gets his friends after the last has been: the queue keeps its order.
     const auto all = std::make_shared<friend_list>(), newcomers = std::make_shared<friend_list>();
-    for (const umember* member : receivers) {
-        all->push_back(as_friend(*member));
-        if (is_new(member)) newcomers->push_back(all->back());
-        if (is_our_user(*member))
-            queue.push_back(
-                [uid = member->uid, others = is_new(member) ? all : newcomers] { add_friends(uid, *others); });
-    }
+    for (const umember* receiver : receivers)
+        queue.push_back([group, all, newcomers, member = *receiver, is_newcomer = is_new(receiver)] {
+            if (!takes_part(group, member)) return;
+            all->push_back(as_friend(member));
+            if (is_newcomer) newcomers->push_back(all->back());
+            if (is_our_user(member))
+                queue.push_back(
+                    [uid = member.uid, others = is_newcomer ? all : newcomers] { add_friends(uid, *others); });
+        });
     return true;
 }
 

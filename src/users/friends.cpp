@@ -196,6 +196,10 @@ friend_entry friend_temp_create2(int hid, int uid, std::string_view display, std
     return entry;
 }
 
+friend_entry friend_of_user(const Uinf& user) {
+    return friend_temp_create2(user.hid, user.uid, uinfo_display_guest_translate(user), cmd_full_username2(user));
+}
+
 friend_entry user_list_create_entry(int hid, int uid, std::string_view display) {
     return friend_temp_create2(hid, uid, display, "");
 }

@@ -17,6 +17,8 @@
 #include <tuple>
 #include <vector>
 
+struct Uinf;
+
 // The flags of a friend. Those of a user group are its member flags.
 constexpr uint32_t friend_tell_online = 1;  // he is announced even when the preferences say that friends are not
 constexpr uint32_t friend_tell_offline = 2;
@@ -42,6 +44,7 @@ constexpr size_t max_contacts = 1000;  // that forms and user groups put on a li
 
 friend_entry friend_temp_create2(int hid, int uid, std::string_view display,
                                  std::string_view address);  // contacted now
+friend_entry friend_of_user(const Uinf& user);               // by the names in his record
 friend_entry user_list_create_entry(int hid, int uid, std::string_view display);
 friend_entry user_list2_create_entry(int hid, int ugid, uint32_t flags, std::string_view name);
 
