@@ -104,6 +104,17 @@ bool change_member(const ugroup& group, int hid, int uid, std::string_view displ
     return true;
 }
 
+// From a group's list alone, whatever his own says.
+bool leave(int ugid, int uid) {
+    if (!ugroup_is_member(ugid, host_id(), uid, false)) return true;
+    umember_list list = *ugroup_members_get(ugid);
+    for (umember& member : list)
+        if (member.hid == host_id() && member.uid == uid) member.flags |= umember_flag::deleted;
+    if (umembers_save(ugid, list)) return true;
+    emsg("User %d stays in user group %d\n", uid, ugid);
+    return false;
+}
+
 // ---- From other servers
 
 void cmd_remote_umember_sub_set(chan&) {
@@ -284,15 +295,15 @@ bool ugroup_delete(int ugid) {
 // What he has left goes from his own list, so that a second call finds only what he has joined since.
 turn_work ugroup_leave_all(int uid) {
     return turns_for_each(user_ugroups_read(uid), [uid](const friend_entry& listed) {
-        if (listed.hid == host_id() && ugroup_is_member(listed.uid, host_id(), uid, false)) {
-            umember_list list = *ugroup_members_get(listed.uid);
-            for (umember& member : list)
-                if (member.hid == host_id() && member.uid == uid) member.flags |= umember_flag::deleted;
-            if (!umembers_save(listed.uid, list))
-                return emsg("The deleted user %d stays in user group %d\n", uid, listed.uid);
-        }
-        std::ignore = user_ugroup_del(uid, listed.hid, listed.uid);
+        if (listed.hid != host_id() || leave(listed.uid, uid))
+            std::ignore = user_ugroup_del(uid, listed.hid, listed.uid);
     });
+}
+
+turn_work ugroup_leave_unseen(int uid) {
+    std::vector<int> ugids;
+    for (const auto& [ugid, group] : ugroup_all()) ugids.push_back(ugid);
+    return turns_for_each(std::move(ugids), [uid](int ugid) { leave(ugid, uid); });
 }
 
 bool user_change_num_ugroups(int uid, int delta) {

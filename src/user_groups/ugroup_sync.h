@@ -46,6 +46,7 @@ bool ugroup_set_receive_flag(int ugid, int hid, int uid, std::string_view displa
 void ugroups_join_list(const Uinf& user, std::string_view text, bool force);
 [[nodiscard]] bool ugroup_delete(int ugid);  // the caller works the queue
 turn_work ugroup_leave_all(int uid);         // of a user whose account is being deleted
+turn_work ugroup_leave_unseen(int uid);      // also those that his own list does not name, which it leaves as it is
 
 // Counts the groups that a user of this server owns. False when he may own no more.
 bool user_change_num_ugroups(int uid, int delta);

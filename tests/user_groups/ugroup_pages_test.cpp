@@ -165,6 +165,21 @@ TEST_F(UserGroups, MakeNoMoreFriendsThanAListHolds) {
     EXPECT_EQ(std::ranges::count(friends, '\n'), 1 + 1000);
 }
 
+TEST_F(UserGroups, LoseAGuestWhenHisAccountGoesToTheNext) {
+    server.set("guest_logins 1");
+    ASSERT_TRUE(server.reload());
+    test_user guest(server, "guest");
+    guest.password = "";
+    ASSERT_TRUE(guest.login());
+    const std::string uid = std::to_string(guest.uid);
+    save(ann, 0, "Hidden", {uid + ":010000000", "2:010000000"});
+    ASSERT_TRUE(contains(members(), "\n1:" + uid + ":"));
+    guest.logout();
+    ASSERT_TRUE(guest.login());
+    EXPECT_LACKS(members(), "\n1:" + uid + ":");
+    EXPECT_HAS(members(), "\n1:2:");
+}
+
 TEST_F(UserGroups, OfAnotherServerNeverComeIntoSightUnasked) {
     const auto tell = [&](const char* flags, const char* name) {
         return server
