@@ -418,10 +418,13 @@ bool user_ugroup_set(int uid, int hid, int ugid, uint32_t flags, std::string_vie
     std::optional<friend_list> list = list_load(ugroups_file, uid);
     if (!list) return false;
     friend_entry entry = user_list2_create_entry(hid, ugid, flags, name);
-    if (friend_entry* old = user_list_find(*list, hid, ugid))
+    if (friend_entry* old = user_list_find(*list, hid, ugid)) {
         *old = std::move(entry);
-    else
+    } else {
+        const size_t places = hid == host_id() ? max_user_ugroups : max_foreign_ugroups;
+        if (list->size() >= places) return false;
         list->insert(first ? list->begin() : list->end(), std::move(entry));
+    }
     return user_ugroups_save(uid, *list);
 }
 

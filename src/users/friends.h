@@ -119,11 +119,12 @@ bool user_is_ignoring(int uid, int other_hid, int other_uid, std::string_view di
 // ---- His user groups: hid, the group's id, its name as `display`, his member flags
 
 constexpr size_t max_user_ugroups = 1000;
+constexpr size_t max_foreign_ugroups = 900;  // beyond these, a list takes only groups of this server
 
 friend_list user_ugroups_read(int uid);
 [[nodiscard]] bool user_ugroups_save(int uid, std::span<const friend_entry> list);  // the first max_user_ugroups
 std::optional<friend_entry> user_ugroup_find(int uid, int hid, int ugid);
-// One that is new to his list comes first, or else last.
+// One that is new to his list comes first, or else last. A full list takes none, and it is false.
 [[nodiscard]] bool user_ugroup_set(int uid, int hid, int ugid, uint32_t flags, std::string_view name,
                                    bool first = true);
 [[nodiscard]] bool user_ugroup_del(int uid, int hid, int ugid);
