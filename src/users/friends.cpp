@@ -214,6 +214,12 @@ bool friend_is(const friend_entry& entry, int hid, int uid, std::string_view add
     return user_list_find({&entry, 1}, hid, uid, address);
 }
 
+bool friend_is_gone(const friend_entry& entry) {
+    if (entry.uid <= 0) return false;
+    const Uinf* user = uinfo_find(entry.hid, entry.uid, true);
+    return user ? uinfo_deleted(user) : entry.hid == host_id();
+}
+
 const friend_entry* user_list_find(std::span<const friend_entry> list, int hid, int uid, std::string_view address) {
     const std::string wanted = uid == outside_uid ? lib_extract_email(address) : "";
     const auto found = std::ranges::find_if(list, [&](const friend_entry& each) {
@@ -254,6 +260,13 @@ void friends_list_add(friend_list& list, int hid, int uid, std::string_view disp
 
 friend_list user_friends_read(int uid) {
     return list_load(friends_file, uid).value_or(friend_list());
+}
+
+friend_list user_friends_begin(int uid) {
+    friend_list list = user_friends_read(uid);
+    if (std::erase_if(list, friend_is_gone) > 0 && !list_store(friends_file, uid, list))
+        wmsg("Deleted users stay on the list of friends of user %d\n", uid);
+    return list;
 }
 
 friend_list* user_friends_read2(int uid) {

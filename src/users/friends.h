@@ -49,6 +49,7 @@ friend_entry user_list_create_entry(int hid, int uid, std::string_view display);
 friend_entry user_list2_create_entry(int hid, int ugid, uint32_t flags, std::string_view name);
 
 bool friend_is(const friend_entry& entry, int hid, int uid, std::string_view address);
+bool friend_is_gone(const friend_entry& entry);  // his account has been deleted: anybody may take his names
 const friend_entry* user_list_find(std::span<const friend_entry> list, int hid, int uid, std::string_view address = "");
 friend_entry* user_list_find(friend_list& list, int hid, int uid, std::string_view address = "");
 
@@ -69,6 +70,7 @@ void friends_list_add(friend_list& list, int hid, int uid, std::string_view disp
 // ---- Friends
 
 friend_list user_friends_read(int uid);     // from the file; empty without one
+friend_list user_friends_begin(int uid);    // the same for a new session: those who are gone leave the list
 friend_list* user_friends_read2(int uid);   // the session's; null when he is not logged in
 friend_list user_friends_current(int uid);  // the session's, else the file's
 bool user_is_friend(int uid, int friend_hid, int friend_uid, std::string_view address);
