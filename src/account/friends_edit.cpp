@@ -8,6 +8,7 @@
 #include "account/cmd_search.h"
 #include "account/cmd_user.h"
 #include "account/outcome.h"
+#include "account/typed_name.h"
 #include "account/user_search.h"
 #include "base/lib_mail.h"
 #include "base/lib_misc.h"
@@ -55,50 +56,69 @@ struct contact_fields {
     }
 };
 
-friend_entry entry_of(const Uinf& user) {
-    return friend_temp_create2(user.hid, user.uid, uinfo_display_guest_translate(user), cmd_full_username2(user));
-}
-
 bool is_contact_address(std::string_view address) {
     return address.size() <= max_address_bytes && account_address_valid(address).ok;
 }
 
 // The names of a user whom we know are those of his record, whatever the request says.
-std::optional<friend_entry> find_contact(const contact_fields& fields) {
+std::optional<friend_entry> user_with_ids(const contact_fields& fields) {
     const int hid = fields.hid(), uid = fields.uid();
-    const std::string typed = fields.name_or_address(), display = fields.display();
-    if (uid > 0) {
-        if (const Uinf* user = uinfo_find(hid, uid)) return entry_of(*user);
-        if (hid == host_id() || hosts_get(hid).empty()) return {};
-        return friend_temp_create2(hid, uid, display.empty() ? cmd_full_username(hid, uid) : display,
-                                   cmd_full_username(hid, uid));
-    }
-    if (const Uinf* user = uid == 0 ? user_find_login(typed) : nullptr) return entry_of(*user);
-    const std::string address = lib_extract_email(typed);
-    if (!is_contact_address(address)) return {};
-    return friend_temp_create2(host_id(), outside_uid, display.empty() ? address : display, address);
+    if (const Uinf* user = uinfo_find(hid, uid)) return friend_of_user(*user);
+    if (hid == host_id() || hosts_get(hid).empty()) return {};
+    const std::string full_name = cmd_full_username(hid, uid), display = fields.display();
+    return friend_temp_create2(hid, uid, display.empty() ? full_name : display, full_name);
 }
 
-std::optional<friend_entry> find_within_reach(int owner, const contact_fields& fields) {
-    std::optional<friend_entry> found = find_contact(fields);
-    if (const auto shown = found || fields.uid() != 0 ? std::nullopt : user_displayed_as(fields.name_or_address()))
-        found = friend_temp_create2(shown->hid, shown->uid, shown->display, cmd_full_username(shown->hid, shown->uid));
-    if (found && found->hid == host_id() && !user_can_communicate_with(owner, found->uid)) return {};
+// Several when they share the name that was typed. His friends of today count only where somebody else logs in with a
+// friend's name: he is looking for a new one.
+friend_list find_contacts(const known_names& known, const contact_fields& fields) {
+    friend_list found;
+    const std::string typed = fields.name_or_address(), address = lib_extract_email(typed), display = fields.display();
+    if (fields.uid() > 0) {
+        if (const std::optional<friend_entry> user = user_with_ids(fields)) found.push_back(*user);
+        return found;
+    }
+    const bool is_address = is_contact_address(address);
+    const known_names nobody;
+    if (fields.uid() == 0)
+        for (const name_bearer& each : typed_name_bearers(user_find_login(typed) ? known : nobody, typed, is_address))
+            found.push_back(each.who);
+    if (found.empty() && is_address)
+        found.push_back(friend_temp_create2(host_id(), outside_uid, display.empty() ? address : display, address));
+    return found;
+}
+
+friend_list find_within_reach(int owner, const known_names& known, const contact_fields& fields) {
+    friend_list found = find_contacts(known, fields);
+    std::erase_if(found, [&](const friend_entry& each) {
+        return each.hid == host_id() && !user_can_communicate_with(owner, each.uid);
+    });
     return found;
 }
 
 // One on a list, who may have no account any more.
 friend_entry* find_listed(friend_list& list, const contact_fields& fields) {
     if (fields.uid() != 0) return user_list_find(list, fields.hid(), fields.uid(), fields.name_or_address());
-    const std::optional<friend_entry> named = find_contact(fields);
-    return named ? user_list_find(list, named->hid, named->uid, named->address) : nullptr;
+    for (const friend_entry& each : find_contacts(typed_name_known(false), fields))
+        if (friend_entry* listed = user_list_find(list, each.hid, each.uid, each.address)) return listed;
+    return nullptr;
 }
 
 // ---- Answers
 
-user_result not_found(const contact_fields& fields) {
+// Nobody, or several. Those are also rows (line3) of the page that the user goes on to, for him to choose.
+user_result not_one(const contact_fields& fields, const friend_list& found) {
     if (fields.uid() != 0 || fields.name_or_address().empty()) return outcome_no_such_user();
     const std::string typed = fields.name_or_address();
+    if (!found.empty()) {
+        tpl_set_callback3([found] {
+            for (const friend_entry& each : found) {
+                name_bearer_set_vars({each});
+                tpl_show_cb();
+            }
+        });
+        return {false, typed_name_question(typed, {found.begin(), found.end()})};
+    }
     const std::string text = lang_stringf("There is no user called %s", typed.c_str());
     return {false, cur.is_zelvik_client ? text : text + ". " + user_name_advice(typed)};
 }
@@ -140,12 +160,13 @@ user_result add_named(int uid, const std::vector<contact_fields>& named) {
     if (named.empty()) return {false, lang_get("Tick the people whom you want to add")};
     if (named.size() > max_contacts) return list_full();
     friends_batch batch = user_add_friends_begin(uid);
+    const known_names known = typed_name_known(false);
     std::set<std::tuple<int, int, std::string>> asked;
     for (const contact_fields& fields : named) {
         if (!asked.emplace(fields.hid(), fields.uid(), str_lower(fields.name_or_address())).second) continue;
-        const std::optional<friend_entry> found = find_within_reach(uid, fields);
-        if (!found) return not_found(fields);
-        user_add_friends_do_one(batch, found->hid, found->uid, found->display, found->address);
+        const friend_list found = find_within_reach(uid, known, fields);
+        if (found.size() != 1) return not_one(fields, found);
+        batch.wanted.push_back(found[0]);
     }
     return add_friends(std::move(batch));
 }
@@ -247,17 +268,17 @@ void cmd_del_friend(chan& c) {
     answer(c, outcome);
 }
 
-user_result add_typed(int owner, friend_list& list, const contact_fields& fields) {
+user_result add_typed(int owner, const known_names& known, friend_list& list, const contact_fields& fields) {
     if (fields.name_or_address().empty()) return {true};
-    const std::optional<friend_entry> found = find_within_reach(owner, fields);
-    if (!found) return not_found(fields);
-    friends_list_add(list, found->hid, found->uid, found->display, found->address);
+    const friend_list found = find_within_reach(owner, known, fields);
+    if (found.size() != 1) return not_one(fields, found);
+    friends_list_add(list, found[0].hid, found[0].uid, found[0].display, found[0].address);
     return list.size() > max_contacts ? list_full() : user_result{true};
 }
 
 // A row with ids whose friend has left the list since the page was made is passed over.
-user_result edit_row(int owner, friend_list& list, const contact_fields& row) {
-    if (row.uid() == 0) return add_typed(owner, list, row);
+user_result edit_row(int owner, const known_names& known, friend_list& list, const contact_fields& row) {
+    if (row.uid() == 0) return add_typed(owner, known, list, row);
     friend_entry* entry = find_listed(list, row);
     if (!entry) return {true};
     return form_ticked(row.field("delete")) ? erase_listed(list, row) : change_names(*entry, row);
@@ -266,9 +287,10 @@ user_result edit_row(int owner, friend_list& list, const contact_fields& row) {
 user_result edit_rows(int owner, friend_list& list) {
     const std::vector<contact_fields> rows = form_contact_rows();
     if (rows.size() > std::max(list.size(), max_contacts)) return list_full();
+    const known_names known = typed_name_known(false);
     for (const contact_fields& row : rows)
-        if (user_result edited = edit_row(owner, list, row); !edited.ok) return edited;
-    if (user_result added = add_typed(owner, list, {}); !added.ok) return added;
+        if (user_result edited = edit_row(owner, known, list, row); !edited.ok) return edited;
+    if (user_result added = add_typed(owner, known, list, {}); !added.ok) return added;
     return {true, lang_get("Your list of friends has been saved")};
 }
 
@@ -309,13 +331,14 @@ void cmd_set_contacted(chan&) {
 
 user_result ignore_add(int uid) {
     if (!ini_true(setting::ignore_users_enabled)) return {false, lang_get("Users cannot be ignored here")};
-    const std::optional<friend_entry> other = find_within_reach(uid, {});
-    if (!other) return not_found({});
-    if (friend_is(*other, host_id(), uid, "")) return {false, lang_get("You cannot ignore yourself")};
+    const friend_list found = find_within_reach(uid, typed_name_known(false), {});
+    if (found.size() != 1) return not_one({}, found);
+    const friend_entry& other = found[0];
+    if (friend_is(other, host_id(), uid, "")) return {false, lang_get("You cannot ignore yourself")};
     if (user_ignore_read(uid).size() >= max_contacts) return list_full();
-    if (!user_ignore_change(uid, [&](friend_list& list) { user_list_set2(list, *other); })) return outcome_not_saved();
+    if (!user_ignore_change(uid, [&](friend_list& list) { user_list_set2(list, other); })) return outcome_not_saved();
     return {true,
-            lang_stringf("Ignoring %s - You will not receive any more messages from them", other->display.c_str())};
+            lang_stringf("Ignoring %s - You will not receive any more messages from them", other.display.c_str())};
 }
 
 user_result ignore_del(int uid) {

@@ -10,6 +10,8 @@
 #include <string_view>
 #include <vector>
 
+#include "core/lib_active.h"
+#include "web/request.h"
 #include "web/turns.h"
 
 struct chan;
@@ -45,10 +47,20 @@ turn_work user_search_local(user_search search, std::function<void(const user_se
 // the request is parked, and its variables are gone when `done` is called.
 void user_search_run(chan& c, user_search search, const std::function<void(const user_search&)>& done);
 
-// For a name that somebody has typed, and that is nobody's user name.
+// For a name that somebody has typed, and that is nobody's user name. With user_search_in_time they find nothing once
+// the request has taken too much of everybody's time.
 std::optional<found_user> user_displayed_as(std::string_view name);  // the only one whom the current user may find so
 // Whom it may mean, or how to search. For the one answer: it is a search, which ends early when it takes too long.
 std::string user_name_advice(std::string_view name);
+template <class result>
+result user_search_in_time(std::string_view name, result (*search)(std::string_view)) {
+    constexpr int64_t longest_ms = 20;  // for all names of one request
+    if (cur.name_search_ms >= longest_ms) return {};
+    const int64_t start_ms = lib_milli_time();
+    result found = search(name);
+    cur.name_search_ms += lib_milli_time() - start_ms;
+    return found;
+}
 
 std::string user_search_tobf(const user_search& search, bool newer_form);  // the older has no name and address
 // On the master, with for_server, only the question is taken. Nothing when the text is no search.

@@ -129,10 +129,11 @@ void set_group_vars(const ugroup_page& page) {
     tpl_set_int("ugid", group.ugid);
     tpl_set("ugroup_name", group.name);
     tpl_set_on("is_new", group.ugid == 0);
+    tpl_set_on("is_official", ugroup_is_official(group));
     tpl_set_checked("is_public", page.is_public);
     for (const group_option& option : group_options) {
         tpl_set_checked(option.variable, group.flags & option.flag);
-        tpl_set_checked(option.may_change, ugroup_changeable(page.manages) & option.flag);
+        tpl_set_checked(option.may_change, ugroup_changeable(group, page.manages) & option.flag);
     }
     if (const Uinf* owner = uinfo_find(host_id(), group.creator)) {
         tpl_set("creator_name", uinfo_display(owner));
@@ -268,12 +269,13 @@ uint32_t umember_changeable(const ugroup& group, const umember& member, bool man
            (user_ugroups_others_find(cur.user.inf) ? can_find : 0);
 }
 
-uint32_t ugroup_changeable(bool manages) {
+// Friends are made in the owner's name, so only he begins that.
+uint32_t ugroup_changeable(const ugroup& group, bool manages) {
     using namespace ugroup_flag;
     if (cur.user.isroot) return non_members_can_find | is_auto_sub | is_add_friends | is_restricted_communication;
     if (!manages || !cur.user.local) return 0;
     return (user_ugroups_all_others_find(cur.user.inf) ? non_members_can_find : 0) |
-           (user_ugroups_others_see(cur.user.inf) ? is_add_friends : 0);
+           (cur.user.uid == group.creator && user_ugroups_others_see(cur.user.inf) ? is_add_friends : 0);
 }
 
 bool ugroup_feature_check() {

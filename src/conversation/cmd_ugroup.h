@@ -47,4 +47,4 @@ constexpr uint32_t umember_admin_flags = umember_flag::can_view_members | umembe
 
 // Which flags of that member the current user may change, `deleted` among them. `manages`: he may change the group.
 uint32_t umember_changeable(const ugroup& group, const umember& member, bool manages);
-uint32_t ugroup_changeable(bool manages);  // and which flags of the group
+uint32_t ugroup_changeable(const ugroup& group, bool manages);  // and which flags of the group

@@ -99,7 +99,7 @@ constexpr setting_field setting_fields[] = {
 
 void take_settings(ugroup_edit& edit) {
     edit.group.name = stringwidth(form_find("ugroup_name"), ugroup_max_name);
-    const uint32_t changeable = edit.showing ? ugroup_changeable(edit.manages) : 0;
+    const uint32_t changeable = edit.showing ? ugroup_changeable(edit.group, edit.manages) : 0;
     for (const setting_field& field : setting_fields)
         if ((changeable & field.flag) && (!field.marker || form_def(field.marker)))
             edit.group.flags = with_flags(edit.group.flags, field.flag, form_def(field.name));
@@ -122,6 +122,8 @@ bool take_owner(ugroup_edit& edit) {
     if (!edit.manages || !cur.user.local || uid <= 0) return true;
     const umember* heir = edit.list.find(host_id(), uid);
     if (!heir || (heir->flags & umember_flag::deleted)) return false;
+    // It has made friends in the name of the old owner. Whether it does so in his is for him to say.
+    if (uid != edit.group.creator && !cur.user.isroot) edit.group.flags &= ~ugroup_flag::is_add_friends;
     edit.group.creator = uid;
     umembers_set(edit.list, host_id(), uid, std::string(heir->display), heir->flags | umember_flag::of_creator, false);
     return true;

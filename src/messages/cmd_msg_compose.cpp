@@ -85,6 +85,24 @@ void set_recipient_vars(recipient_list recipients) {
     });
 }
 
+// Whom a name means that two have, for him to choose.
+void set_unsettled_names(const recipient_list& recipients) {
+    const std::vector<unsettled_name> unsettled = cmd_unsettled_recipients(recipients);
+    tpl_set_on("has_shared_names", !unsettled.empty());
+    tpl_set_callback([unsettled] {
+        for (int n = 0; const unsettled_name& each : unsettled) {
+            tpl_set_int("shared_name", n++);
+            tpl_set("shared_name_text", typed_name_shared(each.name));
+            for (const name_bearer& bearer : each.bearers) {
+                tpl_set_on("is_first_bearer", &bearer == &each.bearers.front());
+                tpl_set("bearer", recipient_choice(each.name, bearer));
+                name_bearer_set_vars(bearer);
+                tpl_show_cb();
+            }
+        }
+    });
+}
+
 void show_option(int value, std::string_view name, int chosen) {
     tpl_set_int("option", value);
     tpl_set("option_name", name);
@@ -111,6 +129,7 @@ void set_choices(const composition& what) {
         const friend_list* friends = user_friends_read2(cmd_cur_local_uid());
         for (size_t n = 0; friends && n < std::min(friends->size(), max_suggested_friends); n++) {
             const friend_entry& each = (*friends)[n];
+            if (friend_is_gone(each)) continue;
             tpl_set("suggested", each.address.empty() ? each.display : each.address);
             tpl_set("suggested_name", each.display);
             tpl_show_cb();
@@ -132,6 +151,7 @@ void show_composer(const composition& what) {
     if (cur.is_zelvik_client) return write_for_client(what);
     const int uid = cmd_cur_local_uid();
     set_recipient_vars(what.recipients);
+    set_unsettled_names(what.recipients);
     set_choices(what);
     msg_set_text(what.text);
     msg_set_limit_vars();

@@ -17,7 +17,6 @@
 #include "messages/umsg_forward.h"
 #include "user_groups/ugroup_rights.h"
 #include "users/friends.h"
-#include "users/user_login.h"
 #include "users/user_table.h"
 #include "web/form.h"
 #include "web/lang.h"
@@ -26,7 +25,6 @@
 namespace {
 
 constexpr size_t max_first_addressees = 100;
-constexpr int64_t name_search_limit_ms = 20;  // for all names of one request
 constexpr int ugroup_max_depth = 10;
 constexpr int ugroup_max_members_seen = 100'000;
 
@@ -64,56 +62,52 @@ umsg_recipient with_true_name(umsg_recipient who) {
     return who;
 }
 
-// Null also when two have that name.
-const friend_entry* only_one_named(const friend_list& list, std::string_view name) {
-    const auto is_named = [&](const friend_entry& each) {
-        return equal_nocase(each.display, name) || equal_nocase(each.address, name);
-    };
-    return std::ranges::count_if(list, is_named) == 1 ? &*std::ranges::find_if(list, is_named) : nullptr;
-}
-
 bool may_be_address(std::string_view name) {
     return str_contains(name, "@") || user_is_phone_number(name);
 }
 
-// What the search finds, or nothing once the request has taken too much of everybody's time.
-template <class result>
-result search_for(std::string_view name, result (*search)(std::string_view)) {
-    if (cur.name_search_ms >= name_search_limit_ms) return {};
-    const int64_t start_ms = lib_milli_time();
-    result found = search(name);
-    cur.name_search_ms += lib_milli_time() - start_ms;
-    return found;
+// Not a number that no gateway serves: a user group may be called so.
+bool is_surely_address(std::string_view name) {
+    return str_contains(name, "@") || (user_is_phone_number(name) && user_phone_to_email(name));
+}
+
+bool is_typed(const umsg_recipient& who) {
+    return who.uid == outside_uid;
+}
+
+bool are_too_many(std::span<const umsg_recipient> recipients) {
+    return std::ssize(recipients) > ini_get_int(setting::max_msg_to);
 }
 
 umsg_recipient as_typed(std::string_view name) {
     return {0, host_id(), outside_uid, outside_header_value(name)};
 }
 
-// A user name, else the name of one of the sender's friends or user groups, else the displayed name of one user only,
-// else an address.
-umsg_recipient recipient_named(std::string_view name) {
-    if (const Uinf* user = user_find_login(name)) return {0, user->hid, user->uid, uinfo_display(user)};
-    if (const int uid = cmd_cur_local_uid()) {
-        const friend_list friends = user_friends_current(uid);
-        if (const friend_entry* one = only_one_named(friends, name))
-            return one->uid == outside_uid ? umsg_recipient{0, host_id(), outside_uid, one->address}
-                                           : umsg_recipient{0, one->hid, one->uid, one->display};
-        friend_list groups = user_ugroups_read(uid);
-        std::erase_if(groups, [](const friend_entry& each) {  // he only receives from those
-            return !(each.flags & (umember_flag::can_see | umember_flag::can_find));
-        });
-        if (const friend_entry* one = only_one_named(groups, name))
-            return {ini_get_int(setting::default_ugroup_filter_index) + 1, one->hid, one->uid, one->display};
-        if (const auto one = may_be_address(name) ? std::nullopt : search_for(name, user_displayed_as))
-            return {0, one->hid, one->uid, one->display};
-    }
-    return as_typed(name);
+umsg_recipient as_recipient(const name_bearer& bearer) {
+    const friend_entry& who = bearer.who;
+    if (bearer.is_ugroup) return {ini_get_int(setting::default_ugroup_filter_index) + 1, who.hid, who.uid, who.display};
+    if (who.uid == outside_uid) return as_typed(who.address);
+    return with_true_name({0, who.hid, who.uid, who.display});
+}
+
+// The fields to_choice_0, to_choice_1 and so on hold what the user has answered.
+bool is_chosen(std::string_view name, const name_bearer& bearer) {
+    const std::string wanted = recipient_choice(name, bearer);
+    for (int n = 0; const std::string* chosen = form_find2("to_choice_" + std::to_string(n)); n++)
+        if (*chosen == wanted) return true;
+    return false;
+}
+
+// The name stays as typed when it is an address or nobody's, and when two have it and he has not chosen.
+umsg_recipient recipient_named(const known_names& known, const std::string& name) {
+    std::vector<name_bearer> bearers = typed_name_bearers(known, name, is_surely_address(name));
+    if (bearers.size() > 1) std::erase_if(bearers, [&](const name_bearer& each) { return !is_chosen(name, each); });
+    return bearers.size() == 1 ? as_recipient(bearers[0]) : as_typed(name);
 }
 
 std::string unknown_name(const std::string& name) {
     const std::string text = lang_stringf("Unknown user name (%s)", name.c_str());
-    const std::string advice = cur.is_zelvik_client ? "" : search_for(name, user_name_advice);
+    const std::string advice = cur.is_zelvik_client ? "" : user_search_in_time(name, user_name_advice);
     return advice.empty() ? text : text + ". " + advice;
 }
 
@@ -123,8 +117,11 @@ refusal recipient_check(const umsg_recipient& who) {
     if (who.group < 0) return lang_stringf("%s is a group. Post an article there instead.", name);
     const bool is_ours = who.hid == host_id();
     if (who.group > 0) return is_ours ? ugroup_send_check(who.uid, cmd_cur_hid(), cmd_cur_uid()) : std::nullopt;
-    if (who.uid == outside_uid && may_be_address(who.display)) return {};
-    if (who.uid == outside_uid) return unknown_name(who.display);
+    if (is_typed(who)) {
+        for (const unsettled_name& each : cmd_unsettled_recipients({&who, 1}))
+            return typed_name_question(each.name, each.bearers);
+        return may_be_address(who.display) ? refusal() : unknown_name(who.display);
+    }
     const bool exists = is_ours ? uinfo_find(who.hid, who.uid) != nullptr : who.uid > 0;
     if (!exists) return lang_stringf("No such user (%d:%d)", who.hid, who.uid);
     return {};
@@ -238,12 +235,31 @@ std::optional<recipient_list> cmd_parse_incoming_form_recipients() {
     for (const std::string& each : typed)
         if (const std::string_view name = str_trim(each); !name.empty()) add_once(named, as_typed(name));
     // So many cannot be written to: nobody is looked up for them.
-    if (std::ssize(named) > ini_get_int(setting::max_msg_to)) return named;
+    if (are_too_many(named) || std::ranges::none_of(named, is_typed)) return named;
 
+    const known_names known = typed_name_known(true);
     recipient_list list;
     for (const umsg_recipient& each : named)
-        add_once(list, each.uid == outside_uid ? recipient_named(each.display) : each);
+        add_once(list, is_typed(each) ? recipient_named(known, each.display) : each);
     return list;
+}
+
+std::vector<unsettled_name> cmd_unsettled_recipients(std::span<const umsg_recipient> recipients) {
+    std::vector<unsettled_name> unsettled;
+    const auto is_name = [](const umsg_recipient& each) { return is_typed(each) && !is_surely_address(each.display); };
+    if (are_too_many(recipients) || std::ranges::none_of(recipients, is_name)) return unsettled;
+    const known_names known = typed_name_known(true);
+    for (const umsg_recipient& each : recipients) {
+        if (!is_name(each)) continue;
+        std::vector<name_bearer> bearers = typed_name_bearers(known, each.display, false);
+        if (bearers.size() > 1) unsettled.push_back({each.display, std::move(bearers)});
+    }
+    return unsettled;
+}
+
+std::string recipient_choice(std::string_view name, const name_bearer& bearer) {
+    const friend_entry& who = bearer.who;
+    return str_format("%d:%d:%d:%s:", bearer.is_ugroup, who.hid, who.uid, who.address.c_str()) + std::string(name);
 }
 
 recipient_list cmd_reply_recipients(const umsg& message, bool to_all) {
@@ -263,9 +279,9 @@ recipient_list cmd_reply_recipients(const umsg& message, bool to_all) {
 
 refusal cmd_recipients_check(std::span<const umsg_recipient> recipients) {
     if (recipients.empty()) return lang_get("Say whom the message is for.");
-    const int most = ini_get_int(setting::max_msg_to);
-    if (std::ssize(recipients) > most)
-        return lang_stringf("Too many recipients (%d). Maximum allowed is %d", int(recipients.size()), most);
+    if (are_too_many(recipients))
+        return lang_stringf("Too many recipients (%d). Maximum allowed is %d", int(recipients.size()),
+                            ini_get_int(setting::max_msg_to));
     std::vector<std::string> reasons;
     for (const umsg_recipient& each : recipients)
         if (refusal why = recipient_check(each)) reasons.push_back(std::move(*why));

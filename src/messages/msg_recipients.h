@@ -4,6 +4,7 @@
 
 #include <span>
 
+#include "account/typed_name.h"
 #include "messages/umsg_deliver.h"
 
 struct umsg_recipient {
@@ -34,6 +35,14 @@ recipient_list umsg_first_addressees(const umsg& message);  // at most 100: for 
 // "to". Nobody comes twice. Names stay as typed when there are more than may be written to, whom cmd_recipients_check
 // refuses. Nothing when the lists do not fit together.
 std::optional<recipient_list> cmd_parse_incoming_form_recipients();
+// Names that two have stay as typed too. The composer shows those, and takes the answer for the Nth of the names from
+// the field to_choice_N, as recipient_choice writes it.
+struct unsettled_name {
+    std::string name;
+    std::vector<name_bearer> bearers;
+};
+std::vector<unsettled_name> cmd_unsettled_recipients(std::span<const umsg_recipient> recipients);
+std::string recipient_choice(std::string_view name, const name_bearer& bearer);
 recipient_list cmd_reply_recipients(const umsg& message, bool to_all);
 refusal cmd_recipients_check(std::span<const umsg_recipient> recipients);
 

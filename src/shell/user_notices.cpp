@@ -78,6 +78,7 @@ void deleted(int uid) {
 void guest_replaced(int uid) {
     talk_end_all_of(host_id(), uid);  // these two now, or the next guest would read them, and get their transcripts
     online_leave_everywhere(host_id(), uid);
+    turns_begin(ugroup_leave_unseen(uid));
     sub_del_all(uid);
     umsg_forget(uid);
 }

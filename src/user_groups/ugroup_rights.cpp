@@ -33,6 +33,10 @@ bool has_right(const ugroup& group, const umember* me, const umember_list& list,
 
 }  // namespace
 
+bool ugroup_is_official(const ugroup& group) {
+    return group.creator <= 0 || user_isroot(group.hid, group.creator);
+}
+
 bool ugroup_is_member(int ugid, int hid, int uid, bool receivers_only) {
     const umember_list* list = uid > 0 && ugroup_get(ugid) ? ugroup_members_get(ugid) : nullptr;
     const umember* member = list ? list->find(hid, uid) : nullptr;

@@ -6,6 +6,7 @@
 
 // ---- Rights
 
+bool ugroup_is_official(const ugroup& group);  // without an owner, or an administrator's
 bool ugroup_is_member(int ugid, int hid, int uid, bool receivers_only);
 bool ugroup_can_send_to(int ugid, int hid, int uid);
 bool ugroup_can_view_members(int ugid, int hid, int uid);

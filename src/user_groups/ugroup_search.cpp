@@ -5,8 +5,7 @@
 
 #include "base/lib_text.h"
 #include "core/ini.h"
-#include "user_groups/ugroup.h"
-#include "users/user_rights.h"
+#include "user_groups/ugroup_rights.h"
 
 namespace {
 
@@ -18,11 +17,10 @@ bool ugroup_match(const std::vector<std::string>& words, bool all, std::string_v
 }
 
 bool is_within(ugroup_scope scope, const ugroup& group) {
-    const auto is_official = [&] { return group.creator <= 0 || user_isroot(group.hid, group.creator); };
     switch (scope) {
     case ugroup_scope::findable: return group.flags & ugroup_flag::non_members_can_find;
-    case ugroup_scope::official: return is_official();
-    case ugroup_scope::console: return (group.flags & ugroup_flag::is_public) || is_official();
+    case ugroup_scope::official: return ugroup_is_official(group);
+    case ugroup_scope::console: return (group.flags & ugroup_flag::is_public) || ugroup_is_official(group);
     case ugroup_scope::all: break;
     }
     return true;

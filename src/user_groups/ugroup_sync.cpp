@@ -43,11 +43,20 @@ const umember* same_in(const umember_list& list, const umember& member) {
 
 // ---- Friends
 
+// Whoever edits the group may type any name for a member.
 friend_entry as_friend(const umember& member) {
+    if (const Uinf* user = uinfo_find(member.hid, member.uid)) return friend_of_user(*user);
     if (member.uid != outside_uid)
         return friend_temp_create2(member.hid, member.uid, member.display, cmd_full_username(member.hid, member.uid));
     return friend_temp_create2(member.hid, member.uid, lib_extract_email_name(member.display),
                                lib_extract_email(member.display));
+}
+
+// An ordinary user's group befriends only those who know him, or he could put anybody on anybody's list.
+bool takes_part(const ugroup& group, const umember& member) {
+    if (ugroup_is_official(group)) return true;
+    if (!is_our_user(member)) return false;
+    return member.uid == group.creator || user_is_friend(member.uid, host_id(), group.creator, "");
 }
 
 void add_friends(int uid, const friend_list& others) {
@@ -93,6 +102,17 @@ bool change_member(const ugroup& group, int hid, int uid, std::string_view displ
     ugroup_queue_restrictions(group, before, group, list);
     ugroup_queue_friends(group, before, list);
     return true;
+}
+
+// From a group's list alone, whatever his own says.
+bool leave(int ugid, int uid) {
+    if (!ugroup_is_member(ugid, host_id(), uid, false)) return true;
+    umember_list list = *ugroup_members_get(ugid);
+    for (umember& member : list)
+        if (member.hid == host_id() && member.uid == uid) member.flags |= umember_flag::deleted;
+    if (umembers_save(ugid, list)) return true;
+    emsg("User %d stays in user group %d\n", uid, ugid);
+    return false;
 }
 
 // ---- From other servers
@@ -146,14 +166,17 @@ bool ugroup_queue_friends(const ugroup& group, const umember_list& before, const
     if (std::ranges::none_of(receivers, is_new)) return true;
     if (receivers.size() > max_contacts) return false;
 
+    // Each is asked for first, and gets his friends after the last has been: the queue keeps its order.
     const auto all = std::make_shared<friend_list>(), newcomers = std::make_shared<friend_list>();
-    for (const umember* member : receivers) {
-        all->push_back(as_friend(*member));
-        if (is_new(member)) newcomers->push_back(all->back());
-        if (is_our_user(*member))
-            queue.push_back(
-                [uid = member->uid, others = is_new(member) ? all : newcomers] { add_friends(uid, *others); });
-    }
+    for (const umember* receiver : receivers)
+        queue.push_back([group, all, newcomers, member = *receiver, is_newcomer = is_new(receiver)] {
+            if (!takes_part(group, member)) return;
+            all->push_back(as_friend(member));
+            if (is_newcomer) newcomers->push_back(all->back());
+            if (is_our_user(member))
+                queue.push_back(
+                    [uid = member.uid, others = is_newcomer ? all : newcomers] { add_friends(uid, *others); });
+        });
     return true;
 }
 
@@ -272,15 +295,15 @@ bool ugroup_delete(int ugid) {
 // What he has left goes from his own list, so that a second call finds only what he has joined since.
 turn_work ugroup_leave_all(int uid) {
     return turns_for_each(user_ugroups_read(uid), [uid](const friend_entry& listed) {
-        if (listed.hid == host_id() && ugroup_is_member(listed.uid, host_id(), uid, false)) {
-            umember_list list = *ugroup_members_get(listed.uid);
-            for (umember& member : list)
-                if (member.hid == host_id() && member.uid == uid) member.flags |= umember_flag::deleted;
-            if (!umembers_save(listed.uid, list))
-                return emsg("The deleted user %d stays in user group %d\n", uid, listed.uid);
-        }
-        std::ignore = user_ugroup_del(uid, listed.hid, listed.uid);
+        if (listed.hid != host_id() || leave(listed.uid, uid))
+            std::ignore = user_ugroup_del(uid, listed.hid, listed.uid);
     });
+}
+
+turn_work ugroup_leave_unseen(int uid) {
+    std::vector<int> ugids;
+    for (const auto& [ugid, group] : ugroup_all()) ugids.push_back(ugid);
+    return turns_for_each(std::move(ugids), [uid](int ugid) { leave(ugid, uid); });
 }
 
 bool user_change_num_ugroups(int uid, int delta) {

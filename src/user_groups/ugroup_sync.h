@@ -18,8 +18,9 @@ bool umembers_set(umember_list& list, int hid, int uid, std::string_view display
 
 // ---- What follows from an edit. It is a file or more for each member, so these only put it into a queue.
 
-// Those who receive now and did not `before` become friends of all receivers, if the group has is_add_friends. With
-// more than max_contacts receivers nobody does, and it is false.
+// Those who receive now and did not `before` become friends of all receivers, if the group has is_add_friends. In an
+// ordinary user's group only he takes part, and those who have him as a friend. With more than max_contacts receivers
+// nobody does, and it is false.
 bool ugroup_queue_friends(const ugroup& group, const umember_list& before, const umember_list& now);
 // Restricts those whom the group restricts now, and frees those whom it no longer does.
 void ugroup_queue_restrictions(const ugroup& was, const umember_list& before, const ugroup& group,
@@ -45,6 +46,7 @@ bool ugroup_set_receive_flag(int ugid, int hid, int uid, std::string_view displa
 void ugroups_join_list(const Uinf& user, std::string_view text, bool force);
 [[nodiscard]] bool ugroup_delete(int ugid);  // the caller works the queue
 turn_work ugroup_leave_all(int uid);         // of a user whose account is being deleted
+turn_work ugroup_leave_unseen(int uid);      // also those that his own list does not name, which it leaves as it is
 
 // Counts the groups that a user of this server owns. False when he may own no more.
 bool user_change_num_ugroups(int uid, int delta);

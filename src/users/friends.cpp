@@ -196,6 +196,10 @@ friend_entry friend_temp_create2(int hid, int uid, std::string_view display, std
     return entry;
 }
 
+friend_entry friend_of_user(const Uinf& user) {
+    return friend_temp_create2(user.hid, user.uid, uinfo_display_guest_translate(user), cmd_full_username2(user));
+}
+
 friend_entry user_list_create_entry(int hid, int uid, std::string_view display) {
     return friend_temp_create2(hid, uid, display, "");
 }
@@ -208,6 +212,12 @@ friend_entry user_list2_create_entry(int hid, int ugid, uint32_t flags, std::str
 
 bool friend_is(const friend_entry& entry, int hid, int uid, std::string_view address) {
     return user_list_find({&entry, 1}, hid, uid, address);
+}
+
+bool friend_is_gone(const friend_entry& entry) {
+    if (entry.uid <= 0) return false;
+    const Uinf* user = uinfo_find(entry.hid, entry.uid, true);
+    return user ? uinfo_deleted(user) : entry.hid == host_id();
 }
 
 const friend_entry* user_list_find(std::span<const friend_entry> list, int hid, int uid, std::string_view address) {
@@ -250,6 +260,13 @@ void friends_list_add(friend_list& list, int hid, int uid, std::string_view disp
 
 friend_list user_friends_read(int uid) {
     return list_load(friends_file, uid).value_or(friend_list());
+}
+
+friend_list user_friends_begin(int uid) {
+    friend_list list = user_friends_read(uid);
+    if (std::erase_if(list, friend_is_gone) > 0 && !list_store(friends_file, uid, list))
+        wmsg("Deleted users stay on the list of friends of user %d\n", uid);
+    return list;
 }
 
 friend_list* user_friends_read2(int uid) {
@@ -414,10 +431,13 @@ bool user_ugroup_set(int uid, int hid, int ugid, uint32_t flags, std::string_vie
     std::optional<friend_list> list = list_load(ugroups_file, uid);
     if (!list) return false;
     friend_entry entry = user_list2_create_entry(hid, ugid, flags, name);
-    if (friend_entry* old = user_list_find(*list, hid, ugid))
+    if (friend_entry* old = user_list_find(*list, hid, ugid)) {
         *old = std::move(entry);
-    else
+    } else {
+        const size_t places = hid == host_id() ? max_user_ugroups : max_foreign_ugroups;
+        if (list->size() >= places) return false;
         list->insert(first ? list->begin() : list->end(), std::move(entry));
+    }
     return user_ugroups_save(uid, *list);
 }
 

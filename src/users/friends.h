@@ -17,6 +17,8 @@
 #include <tuple>
 #include <vector>
 
+struct Uinf;
+
 // The flags of a friend. Those of a user group are its member flags.
 constexpr uint32_t friend_tell_online = 1;  // he is announced even when the preferences say that friends are not
 constexpr uint32_t friend_tell_offline = 2;
@@ -42,10 +44,12 @@ constexpr size_t max_contacts = 1000;  // that forms and user groups put on a li
 
 friend_entry friend_temp_create2(int hid, int uid, std::string_view display,
                                  std::string_view address);  // contacted now
+friend_entry friend_of_user(const Uinf& user);               // by the names in his record
 friend_entry user_list_create_entry(int hid, int uid, std::string_view display);
 friend_entry user_list2_create_entry(int hid, int ugid, uint32_t flags, std::string_view name);
 
 bool friend_is(const friend_entry& entry, int hid, int uid, std::string_view address);
+bool friend_is_gone(const friend_entry& entry);  // his account has been deleted: anybody may take his names
 const friend_entry* user_list_find(std::span<const friend_entry> list, int hid, int uid, std::string_view address = "");
 friend_entry* user_list_find(friend_list& list, int hid, int uid, std::string_view address = "");
 
@@ -66,6 +70,7 @@ void friends_list_add(friend_list& list, int hid, int uid, std::string_view disp
 // ---- Friends
 
 friend_list user_friends_read(int uid);     // from the file; empty without one
+friend_list user_friends_begin(int uid);    // the same for a new session: those who are gone leave the list
 friend_list* user_friends_read2(int uid);   // the session's; null when he is not logged in
 friend_list user_friends_current(int uid);  // the session's, else the file's
 bool user_is_friend(int uid, int friend_hid, int friend_uid, std::string_view address);
@@ -116,11 +121,12 @@ bool user_is_ignoring(int uid, int other_hid, int other_uid, std::string_view di
 // ---- His user groups: hid, the group's id, its name as `display`, his member flags
 
 constexpr size_t max_user_ugroups = 1000;
+constexpr size_t max_foreign_ugroups = 900;  // beyond these, a list takes only groups of this server
 
 friend_list user_ugroups_read(int uid);
 [[nodiscard]] bool user_ugroups_save(int uid, std::span<const friend_entry> list);  // the first max_user_ugroups
 std::optional<friend_entry> user_ugroup_find(int uid, int hid, int ugid);
-// One that is new to his list comes first, or else last.
+// One that is new to his list comes first, or else last. A full list takes none, and it is false.
 [[nodiscard]] bool user_ugroup_set(int uid, int hid, int ugid, uint32_t flags, std::string_view name,
                                    bool first = true);
 [[nodiscard]] bool user_ugroup_del(int uid, int hid, int ugid);

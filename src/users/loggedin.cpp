@@ -45,7 +45,7 @@ loggedin_entry& add_session(std::unique_ptr<loggedin_entry> entry, const Uinf& u
     entry->uid = user.uid;
     entry->user = uinfo_user(user);
     entry->display = uinfo_display(user);
-    entry->friends = user_friends_read(user.uid);
+    entry->friends = user_friends_begin(user.uid);
     entry->ignore = user_ignore_read(user.uid);
     entry->subs = sub_read(user.uid);
     entry->folder_names = user_folder_names_read(user.uid);

@@ -24,6 +24,32 @@ class MessagePages(BrowserTest):
         person._next_page(lambda: person.fill({"Show": name}))
 
 
+class SharedNames(MessagePages):
+    def test_the_writer_says_whom_he_means(self):
+        bob = self.user("bob")
+        self.server.sign_up("cmiller", "Chris")
+        bob.go("People")
+        bob.fill({"user": "cmiller"})
+        bob.follow("Add")
+        self.server.sign_up("chris", "Chris")
+
+        bob.go("Messages")
+        bob.follow("New message")
+        bob.fill({"To": "Chris", "Message": "My salary is 4711."})
+        bob.click("Send")
+        bob.see("There is more than one Chris. Did you mean")
+        bob.shot("shared-name")
+        bob.click("cmiller")
+        bob.follow("Send")
+        bob.see("Sent to Chris")
+
+        bob.go("People")
+        bob.fill({"user": "Chris"})
+        bob.follow("Add")
+        bob.see("There is more than one Chris")
+        bob.shot("shared-name-of-a-friend")
+
+
 class TwoPeople(MessagePages):
     def test_from_writing_to_the_trash_and_back(self):
         ann, bob = self.user("ann"), self.user("bob")

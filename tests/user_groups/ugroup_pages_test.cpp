@@ -118,7 +118,7 @@ TEST_F(UserGroups, MakeFriendsAndRestrictWhenTheyAskForIt) {
           {"add_friends", "on"},
           {"is_restricted_communication", "1"},
           {"restricted_communication", "on"}});
-    EXPECT_HAS(file_of(bob, "friends.dat"), "|U3|cid");
+    EXPECT_HAS(file_of(bob, "friends.dat"), "|Cid|cid");
     write_to(bob, "dan", "Forbidden");
     EXPECT_EQ(listed(dan), "");
 
@@ -128,6 +128,24 @@ TEST_F(UserGroups, MakeFriendsAndRestrictWhenTheyAskForIt) {
     save(ann, 1, "Class", {"2:100000000", "4:100000000"});
     write_to(bob, "dan", "Free again");
     EXPECT_EQ(listed(dan), "1");
+}
+
+TEST_F(UserGroups, OfAnOrdinaryUserMakeFriendsOnlyOfThoseWhoKnowHim) {
+    const form_fields with_friends{{"is_add_friends", "1"}, {"add_friends", "on"}};
+    const auto friends = [&](const test_user& user) { return file_of(user, "friends.dat"); };
+    test_user kim(server, "kim");
+    ASSERT_TRUE(kim.join());
+    for (test_user* friendly : {&cid, &kim}) friendly->send("u_friends_add", {{"user", "bob"}});
+    const std::string dans = friends(dan);
+    save(bob, 0, "Class", {"2:010000000", "3:010000000", "4:010000000", "5:010000000"}, with_friends);
+    EXPECT_HAS(friends(cid), "|Kim|kim\n");
+    EXPECT_HAS(friends(bob), "|Kim|kim\n");
+    EXPECT_LACKS(friends(cid) + friends(bob), "|dan\n");
+
+    // Nor does it help to make it an administrator's.
+    save(bob, 1, "Class", {"1:000000000"}, {{"change_creator", "1"}});
+    save(bob, 1, "Class", {}, with_friends);
+    EXPECT_EQ(friends(dan), dans);
 }
 
 TEST_F(UserGroups, MakeNoMoreFriendsThanAListHolds) {
@@ -145,6 +163,21 @@ TEST_F(UserGroups, MakeNoMoreFriendsThanAListHolds) {
     EXPECT_HAS(save_with("Course", 100), "result success");
     const std::string friends = file_of(bob, "friends.dat");
     EXPECT_EQ(std::ranges::count(friends, '\n'), 1 + 1000);
+}
+
+TEST_F(UserGroups, LoseAGuestWhenHisAccountGoesToTheNext) {
+    server.set("guest_logins 1");
+    ASSERT_TRUE(server.reload());
+    test_user guest(server, "guest");
+    guest.password = "";
+    ASSERT_TRUE(guest.login());
+    const std::string uid = std::to_string(guest.uid);
+    save(ann, 0, "Hidden", {uid + ":010000000", "2:010000000"});
+    ASSERT_TRUE(contains(members(), "\n1:" + uid + ":"));
+    guest.logout();
+    ASSERT_TRUE(guest.login());
+    EXPECT_LACKS(members(), "\n1:" + uid + ":");
+    EXPECT_HAS(members(), "\n1:2:");
 }
 
 TEST_F(UserGroups, OfAnotherServerNeverComeIntoSightUnasked) {

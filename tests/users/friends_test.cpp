@@ -74,4 +74,16 @@ TEST_F(FriendLists, ANewUserGroupComesFirstAndAKnownOneKeepsItsPlace) {
     EXPECT_EQ(user_ugroups_read(1).size(), max_user_ugroups);
 }
 
+TEST_F(FriendLists, AFullListOfUserGroupsTakesNoMoreAndKeepsRoomForOurs) {
+    friend_list far;
+    for (int ugid = 1; ugid <= int(max_foreign_ugroups); ugid++)
+        far.push_back(user_list2_create_entry(2, ugid, 1, "x"));
+    EXPECT_TRUE(user_ugroups_save(1, far) && user_ugroup_set(1, 2, 1, 3, "Known"));
+    EXPECT_FALSE(user_ugroup_set(1, 2, 5000, 3, "One too many"));
+    for (int ugid = 1; ugid <= int(max_user_ugroups - max_foreign_ugroups); ugid++)
+        EXPECT_TRUE(user_ugroup_set(1, 1, ugid, 3, "Ours"));
+    EXPECT_FALSE(user_ugroup_set(1, 1, 5000, 3, "One too many"));
+    EXPECT_TRUE(user_ugroup_find(1, 2, int(max_foreign_ugroups)) && user_ugroup_find(1, 1, 1));
+}
+
 }  // namespace

@@ -1,0 +1,101 @@
+#include "account/typed_name.h"
+
+#include <algorithm>
+
+#include "account/user_search.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
+#include "hosts/hosts.h"
+#include "user_groups/ugroup.h"
+#include "users/user_login.h"
+#include "users/user_rights.h"
+#include "users/user_table.h"
+#include "web/lang.h"
+#include "web/request.h"
+#include "web/tpl.h"
+
+namespace {
+
+bool is_same(const name_bearer& a, const name_bearer& b) {
+    return a.is_ugroup == b.is_ugroup && friend_is(a.who, b.who.hid, b.who.uid, b.who.address);
+}
+
+bool is_out_of_reach(const name_bearer& bearer) {
+    const friend_entry& who = bearer.who;
+    return !bearer.is_ugroup && who.hid == host_id() && who.uid > 0 && cmd_cur_local_uid() > 0 &&
+           !user_can_communicate_with(cmd_cur_local_uid(), who.uid);
+}
+
+// What tells him from others of that name: "user group 12 of ann", or of its server when it has no owner whom we know.
+std::string detail_of(const name_bearer& bearer) {
+    const friend_entry& who = bearer.who;
+    if (!bearer.is_ugroup) return who.address;
+    const ugroup* ours = who.hid == host_id() ? ugroup_get(who.uid) : nullptr;
+    const Uinf* owner = ours ? uinfo_find(host_id(), ours->creator) : nullptr;
+    const std::string whose = owner ? uinfo_user(owner) : hosts_getname(who.hid);
+    return lang_stringf("user group %d of %s", who.uid, whose.c_str());
+}
+
+}  // namespace
+
+known_names typed_name_known(bool with_ugroups) {
+    known_names known;
+    const int uid = cmd_cur_local_uid();
+    if (uid <= 0) return known;
+    known.friends = user_friends_current(uid);
+    std::erase_if(known.friends, friend_is_gone);
+    for (const friend_entry& each : known.friends) known.shown.push_back(friend_shown_name(uid, each));
+    if (!with_ugroups) return known;
+    known.ugroups = user_ugroups_read(uid);
+    std::erase_if(known.ugroups, [](const friend_entry& each) { return !(each.flags & umember_flag::can_see); });
+    return known;
+}
+
+std::vector<name_bearer> typed_name_bearers(const known_names& known, std::string_view name, bool is_address) {
+    std::vector<name_bearer> bearers;
+    const auto add = [&](const friend_entry& who, bool is_ugroup = false) {
+        const name_bearer bearer{who, is_ugroup};
+        if (std::ranges::none_of(bearers, [&](const name_bearer& each) { return is_same(each, bearer); }))
+            bearers.push_back(bearer);
+    };
+    if (const Uinf* user = user_find_login(name)) add(friend_of_user(*user));
+    if (is_address && !bearers.empty()) return bearers;
+
+    for (size_t n = 0; n < known.friends.size(); n++) {
+        friend_entry each = known.friends[n];
+        const bool is_called = equal_nocase(each.display, name) || equal_nocase(known.shown[n], name);
+        each.display = known.shown[n];
+        const bool has_address = equal_nocase(each.address, name);
+        if (is_address ? has_address && each.uid > 0 : has_address || is_called) add(each);
+    }
+    if (is_address) return bearers;
+    for (const friend_entry& each : known.ugroups)
+        if (equal_nocase(each.display, name)) add(each, true);
+    if (bearers.size() > 1) std::erase_if(bearers, is_out_of_reach);
+    if (!bearers.empty() || cmd_cur_local_uid() <= 0) return bearers;
+    if (const auto one = user_search_in_time(name, user_displayed_as))
+        add(friend_temp_create2(one->hid, one->uid, one->display, cmd_full_username(one->hid, one->uid)));
+    return bearers;
+}
+
+void name_bearer_set_vars(const name_bearer& bearer) {
+    const friend_entry& who = bearer.who;
+    tpl_set_int("bearer_hid", who.hid);
+    tpl_set_int("bearer_uid", who.uid);
+    tpl_set("bearer_name", who.display);
+    tpl_set("bearer_detail", detail_of(bearer));
+    tpl_set_on("bearer_is_friend",
+               !bearer.is_ugroup && user_is_friend(cmd_cur_local_uid(), who.hid, who.uid, who.address));
+}
+
+std::string typed_name_shared(std::string_view name) {
+    return lang_stringf("There is more than one %s.", std::string(name).c_str());
+}
+
+std::string typed_name_question(std::string_view name, const std::vector<name_bearer>& bearers) {
+    std::vector<std::string> people;
+    for (const name_bearer& each : bearers)
+        people.push_back(each.is_ugroup ? each.who.display + " (" + detail_of(each) + ")"
+                                        : detail_of(each) + " (" + each.who.display + ")");
+    return typed_name_shared(name) + " " + lang_stringf("Did you mean: %s?", str_join(people, ", ").c_str());
+}

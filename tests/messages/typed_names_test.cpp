@@ -1,0 +1,89 @@
+// Whom a typed name means, when somebody else has taken it.
+#include "message_site.h"
+
+namespace {
+
+class TypedNames : public testing::Test, protected message_site {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(start());
+        for (test_user* user : {&kim, &chris, &dan, &mum}) ASSERT_TRUE(user->join());
+        kim.send("r_setuser", {{"display", "Chris"}});
+        dan.send("r_setuser", {{"display", "Dan Dare"}});
+        for (test_user* user : {&bob, &cid}) {
+            user->send("u_friends_add", {{"uid", std::to_string(kim.uid)}});
+            user->send("u_friends_add", {{"email", "mother@home.example"}, {"display", "Mum"}});
+        }
+        form_group("Chess club", "c_can_see_1");
+        form_group("ann", "c_can_see_1");
+        form_group("sales@corp.example", "c_can_see_1");
+        form_group("2024001", "c_can_see_1");
+        form_group("Dan Dare", "c_can_find_1");
+    }
+
+    // Eve's part is played by a user group of the administrator's, with bob and cid in it.
+    void form_group(const std::string& name, const std::string& right) {
+        form_fields fields{{"ugroup_name", name}, {"showing_advanced_options", "1"}};
+        for (test_user* member : {&bob, &cid}) {
+            const std::string row = std::to_string(member->uid);
+            fields.insert(fields.end(), {{"c_i_" + row, "on"},
+                                         {"c_hid_" + row, "1"},
+                                         {"c_uid_" + row, row},
+                                         {"c_receive_" + row, "on"},
+                                         {"c_can_send_to_" + row, "on"},
+                                         {right.substr(0, right.size() - 1) + row, "on"}});
+        }
+        ann.send("cmd_ugroup_save", fields);
+    }
+
+    test_user kim{server, "kim"}, chris{server, "chris"}, dan{server, "dan"}, mum{server, "mum"};
+};
+
+TEST_F(TypedNames, MeanOneOrAreAskedAbout) {
+    const struct {
+        const char *typed, *answer;
+    } cases[] = {
+        {"kim", "Sent to Chris"},
+        {"chris", "There is more than one chris. Did you mean: chris (Chris), kim (Chris)?"},
+        {"Mum", "There is more than one Mum. Did you mean: mum (Mum), mother@home.example (Mum)?"},
+        {"ann", "There is more than one ann. Did you mean: ann (Ann), ann (user group 2 of ann)?"},
+        {"Chess Club", "Sent to Chess club"},
+        {"2024001", "Sent to 2024001"},
+        {"Dan Dare", "Sent to Dan Dare"},  // the user group of that name is hidden from him
+        {"mother@home.example", "send to email addresses on this system"},
+        {"sales@corp.example", "send to email addresses on this system"},
+    };
+    for (const auto& [typed, answer] : cases) EXPECT_HAS(write_to(bob, typed, "Private"), answer) << typed;
+    EXPECT_EQ(listed(kim) + "/" + listed(chris) + "/" + listed(mum) + "/" + listed(dan) + "/" + listed(ann), "1///1/");
+    EXPECT_HAS(write_to(cid, "chris", "Private"), "more than one chris. Did you mean\\c chris (Chris), kim (Chris)?");
+}
+
+TEST_F(TypedNames, AreSettledByTheSendersChoice) {
+    const std::string question = write_to(bob, "dan, chris", "Lunch?");
+    EXPECT_HAS(question, "name=\"to\" value=\"chris\"");
+    const auto choice = match_of(question, "type=\"radio\" name=\"to_choice_0\" value=\"(0:1:4:[^\"]*)\"");
+    ASSERT_TRUE(choice) << question;
+    EXPECT_HAS(write_to(bob, "chris", "Lunch?", {{"to_choice_0", ""}}), "There is more than one chris");
+    EXPECT_HAS(write_to(bob, "dan, chris", "Lunch?", {{"to_choice_0", *choice}}), "Sent to Dan Dare and Chris");
+    EXPECT_EQ(listed(kim) + "/" + listed(chris), "1/");
+}
+
+TEST_F(TypedNames, AddAndIgnoreNobodyElse) {
+    const std::string page = bob.send("u_friends_add", {{"user", "Chris"}}).body;
+    EXPECT_HAS(page, "There is more than one Chris");
+    EXPECT_HAS(page, "name=\"uid\" value=\"5\"");
+    EXPECT_HAS(cid.send("u_ignore_add", {{"user", "Chris"}}).body, "There is more than one Chris");
+    EXPECT_LACKS(server.read("users/u0/2/friends.dat") + server.read("users/u0/3/ignore.dat"), "|chris\n");
+    EXPECT_HAS(bob.send("u_friends_add", {{"hid", "1"}, {"uid", "5"}}).body, "Chris has been added");
+}
+
+TEST_F(TypedNames, OfADeletedFriendAreForgotten) {
+    bob.logout();
+    ann.send("r_delete_user", {{"uid", std::to_string(kim.uid)}});
+    EXPECT_HAS(server.read("users/u0/2/friends.dat"), "|kim\n");
+    ASSERT_TRUE(bob.login());
+    EXPECT_LACKS(server.read("users/u0/2/friends.dat"), "|kim\n");
+    EXPECT_LACKS(bob.get("cmd=send_message_to").body, "value=\"kim\"");
+}
+
+}  // namespace
