@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "account/cmd_login.h"
+#include "base/disk_use.h"
 #include "base/emsg.h"
 #include "base/lib_date.h"
 #include "base/lib_file.h"
@@ -171,7 +172,7 @@ refusal check_posting(const posting& post) {
 
 refusal find_uploads(std::vector<upload>& uploads) {
     if (refusal why = cmd_parse_incoming_forwarded_attachments()) return why;
-    int64_t total = 0;
+    int64_t use = 0;
     for (int k = 0; !form_find_attachment(cmd_attach_var(k)).empty(); k++) {
         const std::string field = cmd_attach_var(k), path = form_find_attachment(field);
         const int64_t size = lib_file_size(path);
@@ -179,8 +180,8 @@ refusal find_uploads(std::vector<upload>& uploads) {
         if (std::string reason; !cmd_file_size_ok(path, reason)) return reason;
         if (uploads.size() == item_max_fids)
             return lang_stringf("Too many attachments. Maximum allowed is %d", int(item_max_fids));
-        if (refusal why = ifile_room_check(size, total)) return why;
-        total += size;
+        if (refusal why = ifile_room_check(size, use)) return why;
+        use += disk_use_of(size);
         const std::string name = outside_header_value(lib_file_name(attach_name(field)));
         uploads.push_back({path, name.empty() ? field : name, attach_type(field), size});
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/disk_use.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
@@ -10,8 +11,8 @@
 #include "core/ini.h"
 #include "core/kalto_alert.h"
 #include "core/tcplib.h"
-#include "messages/msg_recipients.h"
 #include "messages/msg_host.h"
+#include "messages/msg_recipients.h"
 #include "messages/reminder.h"
 #include "messages/sendmsg.h"
 #include "messages/umsg_broadcast.h"
@@ -128,9 +129,9 @@ refusal check_rights(const umessage_parameters& request, int uid) {
     return {};
 }
 
-int64_t attached_bytes(const umsg& message) {
+int64_t attached_bytes(const umsg& message) {  // as the quota counts them
     int64_t size = 0;
-    for (const umsg_attachment& each : message.attachments) size += each.size;
+    for (const umsg_attachment& each : message.attachments) size += disk_use_of(each.size);
     return size;
 }
 
