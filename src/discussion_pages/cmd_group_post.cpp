@@ -153,6 +153,11 @@ std::string daily_refusal(const std::string& reason) {
                                         : lang_get("The administrators of this site can change that limit."));
 }
 
+bool daily_limit_applies(const posting& post) {
+    if (!member_can_moderate(post.gid, cmd_cur_hid(), cmd_cur_uid())) return true;
+    return post.edit_item > 0 && cmd_cur_inf() && user_edit_counts_as_post(*cmd_cur_inf());
+}
+
 refusal check_posting(const posting& post) {
     if (post.subject.size() > max_subject_bytes)
         return lang_stringf("Subject (%s bytes) is too long. Maximum allowed is %s bytes",
@@ -162,7 +167,7 @@ refusal check_posting(const posting& post) {
     if (post.text.size() > item_max_bytes)
         return lang_stringf("Your article (%s bytes) is too large. Maximum allowed is %s bytes",
                             lib_comma(post.text.size()).c_str(), lib_comma(item_max_bytes).c_str());
-    if (!member_can_moderate(post.gid, cmd_cur_hid(), cmd_cur_uid()))
+    if (daily_limit_applies(post))
         if (const post_permission today = user_can_post_article(cmd_cur_inf(), "", false); !today.allowed)
             return daily_refusal(today.reason);
     if (post.edit_item > 0 && !cmd_can_edit_article(post.gid, post.edit_item))
