@@ -5,6 +5,8 @@
 
 #include <cstdio>
 
+#include "base/disk_use.h"
+#include "base/dlib.h"
 #include "base/emsg.h"
 #include "base/wild.h"
 
@@ -28,7 +30,10 @@ wild_list scan(std::string_view pattern, size_t max_names, bool only_directories
         struct stat status = {};
         fstatat(dirfd(entries), entry->d_name, &status, 0);  // a dangling link is then neither file nor directory
         if (only_directories && !S_ISDIR(status.st_mode)) continue;
-        if (S_ISREG(status.st_mode)) found.total_bytes += status.st_size;
+        if (S_ISREG(status.st_mode)) {
+            found.total_bytes += status.st_size;
+            found.total_use += disk_use_of(status.st_size);
+        }
         found.names.push_back(prefix + entry->d_name);
     }
     closedir(entries);

@@ -9,6 +9,7 @@
 struct wild_list {
     std::vector<std::string> names;  // each with the directory of the pattern in front, in the directory's own order
     int64_t total_bytes = 0;         // of the regular files among them
+    int64_t total_use = 0;           // of the same, each as disk_use counts it
 };
 
 // Only the last component of the pattern is a wildcard: "/data/sounds/*.wav". Never "." or "..".

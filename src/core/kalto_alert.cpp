@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/disk_use.h"
 #include "base/emsg.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
@@ -17,13 +18,15 @@ constexpr int64_t megabyte = 1024 * 1024;
 constexpr int64_t small_item_bytes = 10'000;
 constexpr int64_t large_item_margin_mb = 5;
 constexpr int disk_alert_distance_s = 60;
+constexpr int64_t inodes_per_mb = megabyte / disk_block_bytes;
 constexpr const char* disk_advice = "until minimum free disk space is restored.\n\n"
                                     "You can change the minimum value with the min_free_disk_space setting.\n";
 
 struct {
     bool checking = false;  // there is a minimum, and the free space is known
     bool ok = true;
-    int64_t spare_mb = 0;  // free space above the minimum
+    int64_t spare_mb = 0;  // free space above the minimum at the last check
+    int64_t promised = 0;  // bytes of what may have taken room since
     bool asked = true;     // since the last check
     bool warned = false;   // since space was last plentiful
     time_t last_error = 0, last_warning = 0;
@@ -31,46 +34,61 @@ struct {
 
 bool must_accept_next_message = false;  // an alert is on its way, perhaps about the disk
 
+struct disk_room {
+    int free_mb;
+    std::string reason;  // when the inodes are what is short: the manager will find free space
+};
+
+// Each free inode is worth the block that a file at least counts, so that small files cannot take them all.
+disk_room free_room() {
+    const int free_mb = lib_disk_free_mb();
+    const int64_t inodes = disk_free_inodes();
+    if (inodes / inodes_per_mb >= free_mb) return {free_mb, ""};
+    return {int(inodes / inodes_per_mb),
+            str_format("The disk has room for only %ld more files, which count as 4 KB each.\n\n", inodes)};
+}
+
 bool disk_alert_is_due(time_t& last) {
     if (time_now() <= last + disk_alert_distance_s) return false;
     last = time_now();
     return true;
 }
 
-void report_full_disk(int free_mb, int64_t minimum_mb) {
+void report_full_disk(const disk_room& room, int64_t minimum_mb) {
     if (!disk_alert_is_due(disk.last_error)) return;
-    const std::string text = str_format("Free disk space has dropped below minimum of %ld MB to %d MB.\n\n"
+    const std::string text = str_format("Free disk space has dropped below minimum of %ld MB to %d MB.\n\n%s"
                                         "Message sending has been disabled %s",
-                                        minimum_mb, free_mb, disk_advice);
+                                        minimum_mb, room.free_mb, room.reason.c_str(), disk_advice);
     emsg("%s", text.c_str());
     kalto_alert_manager(alert_kind::error, text);
 }
 
-void report_low_disk(int free_mb, int64_t minimum_mb) {
+void report_low_disk(const disk_room& room, int64_t minimum_mb) {
     if (!disk_alert_is_due(disk.last_warning)) return;
-    const std::string text = str_format("Free disk space is currently %d MB.\n\n"
+    const std::string text = str_format("Free disk space is currently %d MB.\n\n%s"
                                         "If free space drops below %ld MB, message sending will be disabled %s",
-                                        free_mb, minimum_mb, disk_advice);
+                                        room.free_mb, room.reason.c_str(), minimum_mb, disk_advice);
     wmsg("%s", text.c_str());
     kalto_alert_manager(alert_kind::warning, text);
 }
 
 void measure_disk(print_fn log) {
-    const int free_mb = lib_disk_free_mb();
+    const disk_room room = free_room();
+    disk.promised = 0;
     const int64_t minimum = ini_get_bytes64(setting::min_free_disk_space);
-    disk.checking = free_mb >= 0 && minimum > 0;
+    disk.checking = room.free_mb >= 0 && minimum > 0;
     if (!disk.checking) return;
 
     const int64_t minimum_mb = minimum / megabyte;
-    LOG_FROM_HERE(log, "Free Disk Space=%d MB  Minimum for sending messages=%ld MB\n", free_mb, minimum_mb);
-    disk.spare_mb = free_mb - minimum_mb;
+    LOG_FROM_HERE(log, "Free Disk Space=%d MB  Minimum for sending messages=%ld MB\n", room.free_mb, minimum_mb);
+    disk.spare_mb = room.free_mb - minimum_mb;
     const bool was_ok = std::exchange(disk.ok, disk.spare_mb >= 0);
     if (!disk.ok) {
-        if (was_ok) report_full_disk(free_mb, minimum_mb);
+        if (was_ok) report_full_disk(room, minimum_mb);
     } else if (disk.spare_mb >= minimum_mb) {
         disk.warned = false;
     } else if (!std::exchange(disk.warned, true)) {
-        report_low_disk(free_mb, minimum_mb);
+        report_low_disk(room, minimum_mb);
     }
 }
 
@@ -97,9 +115,12 @@ bool kalto_disk_space_ok() {
 
 bool kalto_disk_space_ok_to_add(int64_t bytes) {
     if (!disk_guard_applies()) return true;
-    if (bytes <= small_item_bytes) return disk.ok;
-    if (!disk.ok) kalto_check_disk_space(true);
-    return bytes / megabyte <= disk.spare_mb - large_item_margin_mb;
+    const int64_t margin_mb = bytes > small_item_bytes ? large_item_margin_mb : 0;
+    const auto fits = [&] { return bytes / megabyte <= disk.spare_mb - disk.promised / megabyte - margin_mb; };
+    if (!fits()) measure_disk(dmsg2);
+    if (!fits()) return false;
+    disk.promised += bytes;  // a second is long enough for many
+    return true;
 }
 
 void kalto_lift_disk_guard(bool lifted) {

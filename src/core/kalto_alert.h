@@ -13,10 +13,11 @@ inline constinit alert_sender kalto_alert_manager = [](alert_kind, const std::st
 std::string kalto_build_info();   // "Parlevo Linux x86_64 Version 2.9e (Built on ... at ...)"
 std::string kalto_server_info();  // the shorter line for users, in the current language
 
-// ---- Disk guard: ask before storing a message or an item ----
+// ---- Disk guard: ask before storing a message or an item. Few free inodes are little free space ----
 
 bool kalto_disk_space_ok();
-bool kalto_disk_space_ok_to_add(int64_t bytes);  // more than 10,000 bytes must leave 5 MB above the minimum
+// More than 10,000 bytes must leave 5 MB above the minimum. Files count as in disk_use.h.
+bool kalto_disk_space_ok_to_add(int64_t bytes);
 // Measures the disk and alerts the manager. Unless forced, only when somebody has asked since the last time.
 void kalto_check_disk_space(bool forced);
 void kalto_lift_disk_guard(bool lifted);  // around an alert, which may be about the disk

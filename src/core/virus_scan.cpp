@@ -6,6 +6,7 @@
 #include <deque>
 #include <vector>
 
+#include "base/disk_use.h"
 #include "base/dlib.h"
 #include "base/emsg.h"
 #include "base/lib_path.h"
@@ -31,7 +32,7 @@ struct unscanned_file {
 
 struct running_scan {
     unscanned_file file;
-    int64_t counted;  // its size when the scan began
+    int64_t counted;  // its disk use when the scan began
     pid_t scanner;
     int64_t started_ms;
 };
@@ -90,7 +91,7 @@ pid_t start_scanner(const std::string& path) {
 }
 
 void tell_change(const running_scan& scan) {
-    const int64_t change = lib_disk_file_size(scan.file.path) - scan.counted;
+    const int64_t change = disk_use(scan.file.path) - scan.counted;
     if (scan.file.uid != 0 && change != 0) virus_scan_resized(scan.file.uid, change);
 }
 
@@ -105,7 +106,7 @@ void start_next() {
     const unscanned_file file = std::move(waiting.front());
     waiting.pop_front();
     if (!lib_exists(file.path)) return;
-    const int64_t size = lib_disk_file_size(file.path);
+    const int64_t size = disk_use(file.path);
     if (const pid_t scanner = start_scanner(file.path); scanner > 0)
         running.push_back({file, size, scanner, lib_milli_time()});
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "account/cmd_login.h"
+#include "base/disk_use.h"
 #include "base/emsg.h"
 #include "base/lib_date.h"
 #include "base/lib_file.h"
@@ -152,6 +153,11 @@ std::string daily_refusal(const std::string& reason) {
                                         : lang_get("The administrators of this site can change that limit."));
 }
 
+bool daily_limit_applies(const posting& post) {
+    if (!member_can_moderate(post.gid, cmd_cur_hid(), cmd_cur_uid())) return true;
+    return post.edit_item > 0 && cmd_cur_inf() && user_edit_counts_as_post(*cmd_cur_inf());
+}
+
 refusal check_posting(const posting& post) {
     if (post.subject.size() > max_subject_bytes)
         return lang_stringf("Subject (%s bytes) is too long. Maximum allowed is %s bytes",
@@ -161,7 +167,7 @@ refusal check_posting(const posting& post) {
     if (post.text.size() > item_max_bytes)
         return lang_stringf("Your article (%s bytes) is too large. Maximum allowed is %s bytes",
                             lib_comma(post.text.size()).c_str(), lib_comma(item_max_bytes).c_str());
-    if (!member_can_moderate(post.gid, cmd_cur_hid(), cmd_cur_uid()))
+    if (daily_limit_applies(post))
         if (const post_permission today = user_can_post_article(cmd_cur_inf(), "", false); !today.allowed)
             return daily_refusal(today.reason);
     if (post.edit_item > 0 && !cmd_can_edit_article(post.gid, post.edit_item))
@@ -171,7 +177,7 @@ refusal check_posting(const posting& post) {
 
 refusal find_uploads(std::vector<upload>& uploads) {
     if (refusal why = cmd_parse_incoming_forwarded_attachments()) return why;
-    int64_t total = 0;
+    int64_t use = 0;
     for (int k = 0; !form_find_attachment(cmd_attach_var(k)).empty(); k++) {
         const std::string field = cmd_attach_var(k), path = form_find_attachment(field);
         const int64_t size = lib_file_size(path);
@@ -179,8 +185,8 @@ refusal find_uploads(std::vector<upload>& uploads) {
         if (std::string reason; !cmd_file_size_ok(path, reason)) return reason;
         if (uploads.size() == item_max_fids)
             return lang_stringf("Too many attachments. Maximum allowed is %d", int(item_max_fids));
-        if (refusal why = ifile_room_check(size, total)) return why;
-        total += size;
+        if (refusal why = ifile_room_check(size, use)) return why;
+        use += disk_use_of(size);
         const std::string name = outside_header_value(lib_file_name(attach_name(field)));
         uploads.push_back({path, name.empty() ? field : name, attach_type(field), size});
     }

@@ -28,7 +28,6 @@ constexpr int pause_after_full_check_s = 1'800;
 struct space {
     const char* name;
     setting cap_setting;
-    const char* file_pattern;
     bool (*expire_some)(int gid, int percent, const turn& time);  // true when more is left in that group
     const char *check_name, *checking, *usage_name;               // in the log
 
@@ -49,19 +48,19 @@ bool expire_some_files(int gid, int percent, const turn&) {
     return ifile_expire(gid, percent);
 }
 
-space items{"item", setting::itemspace, "i_*.*", expire_some_items, "Expire", "checking", "usage"};
-space files{"file", setting::filespace, "f_*.*", expire_some_files, "FExpire", "fchecking", "file usage"};
+space items{"item", setting::itemspace, expire_some_items, "Expire", "checking", "usage"};
+space files{"file", setting::filespace, expire_some_files, "FExpire", "fchecking", "file usage"};
 space* const spaces[] = {&items, &files};
 
 bool totals_read = false;
 std::set<int> not_recounted;
 
 int whole_mb(int64_t bytes) {
-    return int(bytes / megabyte - (bytes % megabyte < 0));
+    return int(bytes / megabyte);
 }
 
 int rest_bytes(int64_t bytes) {
-    return int(bytes - whole_mb(bytes) * megabyte);
+    return int(bytes % megabyte);
 }
 
 std::string diskuse_path() {
@@ -69,7 +68,7 @@ std::string diskuse_path() {
 }
 
 void add_bytes(space& kind, int gid, int64_t bytes) {
-    kind.total += bytes;
+    kind.total = std::max<int64_t>(kind.total + bytes, 0);  // until the recount it may be too low
     if (!not_recounted.contains(gid)) kind.recounted += bytes;
 }
 
@@ -80,7 +79,8 @@ bool can_add(const space& kind, int64_t bytes) {
 // ---- The recount
 
 void recount_group(int gid, bool after_crash) {
-    for (space* kind : spaces) kind->recounted += wild_find(file_group(gid, kind->file_pattern)).total_bytes;
+    items.recounted += wild_find(file_group(gid, "i_*.*")).total_bytes;
+    files.recounted += wild_find(file_group(gid, "f_*.*")).total_use;
     if (after_crash) group_set_users(gid, int(online_start(gid).size()));
 }
 
@@ -160,16 +160,16 @@ bool expire_can_add(int64_t bytes) {
     return can_add(items, bytes);
 }
 
-bool expire_fcan_add(int64_t bytes) {
-    return can_add(files, bytes);
+bool expire_fcan_add(int64_t use) {
+    return can_add(files, use);
 }
 
 void expire_addbytes(int gid, int64_t bytes) {
     add_bytes(items, gid, bytes);
 }
 
-void expire_faddbytes(int gid, int64_t bytes) {
-    add_bytes(files, gid, bytes);
+void expire_faddbytes(int gid, int64_t use) {
+    add_bytes(files, gid, use);
 }
 
 time_t expire_get_expire_time(int days, int percent) {
@@ -201,7 +201,7 @@ void expire_read_bytes() {
     if (!lines.is_open()) return;
     for (space* kind : spaces) {
         kind->total = str_to_int(lines.next().value_or("")) * megabyte;
-        kind->total += str_to_int(lines.next().value_or(""));
+        kind->total = std::max<int64_t>(kind->total + str_to_int(lines.next().value_or("")), 0);
     }
     expire_showuse(imsg2);
 }

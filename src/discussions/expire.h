@@ -11,10 +11,10 @@
 
 // ---- Whoever writes or removes a group's i_* or f_* file asks first, and reports the change of its size afterwards.
 
-bool expire_can_add(int64_t bytes);   // items
-bool expire_fcan_add(int64_t bytes);  // files
+bool expire_can_add(int64_t bytes);  // items
+bool expire_fcan_add(int64_t use);   // files, each as disk_use counts it (disk_use.h); so too below
 void expire_addbytes(int gid, int64_t bytes);
-void expire_faddbytes(int gid, int64_t bytes);
+void expire_faddbytes(int gid, int64_t use);
 
 // What is older than this may go from a group that keeps things for `days`. At 0 percent that is the whole period; at
 // 100, only the setting min_expire is left of it.

@@ -47,9 +47,10 @@ std::string history_line(const idx_item& line) {
 
 }  // namespace
 
-bool group_set_intro(int gid, std::string_view text) {
+bool group_set_intro(int gid, std::string_view given) {
     if (!group_local(gid)) return false;
-    imsg("group_set_intro(%d,%s)\n", gid, std::string(text).c_str());
+    const std::string text = stringwidth(given, intro_max_bytes);
+    imsg("group_set_intro(%d,%s)\n", gid, text.c_str());
     const std::string path = intro_path(gid);
     lib_mkdir(path);
     return file_replace(path, text);

@@ -9,10 +9,10 @@
 
 #include "discussions/group_record.h"
 
-// ---- intro.dat of one of our groups
+// ---- intro.dat of one of our groups: up to 9,999 bytes
 
-[[nodiscard]] bool group_set_intro(int gid, std::string_view text);
-std::string group_get_intro(int gid);  // up to 9,999 bytes; "" when there is none
+[[nodiscard]] bool group_set_intro(int gid, std::string_view text);  // what is longer is cut
+std::string group_get_intro(int gid);                                // "" when there is none
 
 // ---- Categories: the flags issports to issocial, named in group_categories.dat
 

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "base/disk_use.h"
 #include "base/lib_encode.h"
 #include "base/lib_file.h"
 #include "base/lib_mail.h"
@@ -131,7 +132,7 @@ int add_file(int gid, ifile_rec details, const std::function<bool(const std::str
         if (!take_back(path)) unlink(path.c_str());
         return -1;
     }
-    expire_faddbytes(gid, lib_disk_file_size(path));
+    expire_faddbytes(gid, disk_use(path));
     robot_virus_scan(path);
     return details.fid;
 }
@@ -139,10 +140,10 @@ int add_file(int gid, ifile_rec details, const std::function<bool(const std::str
 // Before its record, so that a full disk gets the room for the new index. True also when it was gone.
 bool remove_data(int gid, int fid) {
     const std::string path = file_ifile_n(gid, fid);
-    const int64_t size = lib_disk_file_size(path);
+    const int64_t use = disk_use(path);
     if (unlink(path.c_str()) == 0) {
         imsg("ifile_delete: deleted (%s)\n", path.c_str());
-        expire_faddbytes(gid, -size);
+        expire_faddbytes(gid, -use);
         return true;
     }
     if (errno == ENOENT) return true;
@@ -184,8 +185,8 @@ ifile_rec ifile_decode(std::string_view bytes) {
     return file;
 }
 
-refusal ifile_room_check(int64_t bytes, int64_t bytes_of_others) {
-    if (expire_fcan_add(bytes_of_others + bytes)) return {};
+refusal ifile_room_check(int64_t bytes, int64_t use_of_others) {
+    if (expire_fcan_add(use_of_others + disk_use_of(bytes))) return {};
     return lang_stringf(
         "Attachment (%s bytes) would use too much disk space. Suggest server administrator increase the filespace "
         "setting.",

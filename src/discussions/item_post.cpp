@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/disk_use.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
@@ -51,6 +52,10 @@ item_outcome refused(std::string reason) {
 }
 
 constexpr item_outcome no_room{.disk_full = true};
+
+int64_t attached_use(const item_parameters& params) {  // at most: no file fills its last block
+    return params.attach_bytes + std::ssize(params.fids) * disk_block_bytes;
+}
 
 // ---- The steps of a post
 
@@ -167,7 +172,7 @@ void announce(int gid, const idx_item& item, std::string_view text, const item_p
 item_outcome item_put_tof(int gid, std::string_view given, const item_parameters& params) {
     const gdat* group = group_local(gid);
     if (!group) return refused(lang_get("No such group"));
-    if (const item_verdict verdict = item_is_ok(params.is_article, given, params.attach_bytes, params.added_bytes);
+    if (const item_verdict verdict = item_is_ok(params.is_article, given, attached_use(params), params.added_bytes);
         verdict != item_verdict::ok)
         return {.disk_full = verdict == item_verdict::disk_full};
 

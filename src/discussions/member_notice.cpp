@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <deque>
 #include <functional>
+#include <unordered_set>
 #include <utility>
 
 #include "base/lib_file.h"
+#include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
@@ -61,7 +63,8 @@ struct notice {
     std::deque<addressee> to;      // still to be served
     umessage_parameters message;   // without its recipient
     std::string mail;              // without its To line
-    pending_notice stored = {};    // of an article: what a start after a kill finds
+    std::unordered_set<std::string, text_hash_nocase, text_equal_nocase> mailed = {};  // the addresses that have it
+    pending_notice stored = {};  // of an article: what a start after a kill finds
 };
 
 std::deque<notice> notices;  // the first is being sent
@@ -217,12 +220,14 @@ umessage_parameters article_message(const gdat& group, const idx_item& item, std
 
 // ---- Sending
 
-void member_email_one(const addressee& to, const std::string& mail) {
+// Whoever enters members, as another server does, gives their addresses, and may give somebody else's for all of them.
+void member_email_one(notice& n, const addressee& to) {
     if (to.email.empty()) {
         imsg("No email address for %d:%d\n", to.hid, to.uid);
         return;
     }
-    email_queue(mime_address_header("To", to.email) + "\n" + mail,
+    if (!n.mailed.insert(lib_extract_email(str_trim(to.email))).second) return;
+    email_queue(mime_address_header("To", to.email) + "\n" + n.mail,
                 {.give_bounces = ini_true(setting::give_email_bounces), .recipient = to.email});
 }
 
@@ -240,7 +245,7 @@ bool note_article(int gid, const idx_item& item, const addressee& to) {
 void serve(notice& n, const addressee& to) {
     if (const Uinf* user = uinfo_find(to.hid, to.uid); user && !user_can_use_discussions(user)) return;
     if (n.item ? !note_article(n.gid, *n.item, to) : !member_can_read(n.gid, to.hid, to.uid)) return;
-    if (to.by == road::mail) return member_email_one(to, n.mail);
+    if (to.by == road::mail) return member_email_one(n, to);
     n.message.to_hid = to.hid;
     n.message.to_uid = to.uid;
     if (!umessage_add_local_or_remote(n.message) && n.item)

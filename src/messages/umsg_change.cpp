@@ -91,7 +91,7 @@ void store_edit::apply(umsg_bucket& bucket, int mid) {
         umsg_count_in(summary, mid, after);
     } else {  // a kill from here on leaves files that nobody finds, but never a message without its files
         for (int n = 0; n < before.num_attachments; n++) umsg_remove_file(uid_, mid, n);
-        if (bucket.live_count() == 0 && umsg_bucket_remove(uid_, mid)) summary.quota_used -= bucket.size();
+        if (bucket.live_count() == 0 && umsg_bucket_remove(uid_, mid)) user_file_quota_add(uid_, -bucket.size());
     }
     if (is_pending_reminder(before) && !is_pending_reminder(after)) reminder_del(uid_, mid, before.time);
     if (!is_pending_reminder(before) && is_pending_reminder(after)) reminder_add(uid_, mid, after.time);
@@ -340,7 +340,7 @@ bool umsg_change_hid(int uid, int old_hid, int new_hid) {
             written++;
         });
         ok &= new_size.has_value();
-        summary.quota_used += new_size.value_or(bucket->size()) - bucket->size();
+        user_file_quota_add(uid, new_size.value_or(bucket->size()) - bucket->size());
     }
     pmsg("umsg_change_hid(%d) done %d/%d quota_mod=%ld\n", uid, written, summary.num_tot,
          summary.quota_used - quota_before);

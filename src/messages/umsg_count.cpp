@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/dlib.h"
+#include "base/disk_use.h"
 #include "base/lib_time.h"
 
 namespace {
@@ -66,7 +66,7 @@ void count_bucket(int uid, umsg_counters& summary, const umsg_bucket& bucket) {
         if (!slot.live) continue;
         umsg_count_in(summary, mid, slot);
         for (int n = 0; n < slot.num_attachments; n++)
-            summary.quota_used += lib_disk_file_size(file_user_attachment_name(uid, mid, n));
+            summary.quota_used += disk_use(file_user_attachment_name(uid, mid, n));
     }
     summary.quota_used += bucket.size();
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/disk_use.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
@@ -129,9 +130,9 @@ refusal check_rights(const umessage_parameters& request, int uid) {
     return {};
 }
 
-int64_t attached_bytes(const umsg& message) {
+int64_t attached_bytes(const umsg& message) {  // as the quota counts them
     int64_t size = 0;
-    for (const umsg_attachment& each : message.attachments) size += each.size;
+    for (const umsg_attachment& each : message.attachments) size += disk_use_of(each.size);
     return size;
 }
 

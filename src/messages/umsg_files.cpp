@@ -1,6 +1,7 @@
 #include "messages/umsg_files.h"
 
 #include "base/before_main.h"
+#include "base/disk_use.h"
 #include "base/dlib.h"
 #include "base/lib_file.h"
 #include "core/virus_scan.h"
@@ -28,7 +29,7 @@ bool umsg_new_files::add(std::string_view data) {
 
 void umsg_new_files::keep() {
     for (const std::string& path : paths_) {
-        user_file_quota_add(uid_, lib_disk_file_size(path));
+        user_file_quota_add(uid_, disk_use(path));
         robot_virus_scan(path, uid_);
     }
     paths_.clear();
@@ -37,8 +38,8 @@ void umsg_new_files::keep() {
 int64_t umsg_remove_file(int uid, int mid, int n) {
     const std::string path = file_user_attachment_name(uid, mid, n);
     virus_scan_settle(path);
-    const int64_t size = lib_disk_file_size(path);
+    const int64_t size = lib_disk_file_size(path), use = disk_use(path);
     if (!mem_remove(path)) return 0;
-    user_file_quota_add(uid, -size);
+    user_file_quota_add(uid, -use);
     return size;
 }

@@ -22,4 +22,4 @@ private:
     std::vector<std::string> paths_;
 };
 
-int64_t umsg_remove_file(int uid, int mid, int n);  // the bytes that were given back to the quota
+int64_t umsg_remove_file(int uid, int mid, int n);  // its size

@@ -173,7 +173,8 @@ double user_quota_percent_used(int uid) {
 }
 
 void user_file_quota_add(int uid, int64_t bytes) {
-    umsg_change_summary(uid).quota_used += bytes;
+    int64_t& used = umsg_change_summary(uid).quota_used;
+    used = std::max<int64_t>(used + bytes, 0);  // it may come from a release that counted less for a file
 }
 
 time_t umsg_last_valid_at_time(int uid) {
@@ -185,7 +186,6 @@ bool umsg_repair(int uid) {
     if (umsg_get_summary(uid).unreadable) return false;
     const umsg_counters before = summary;
     summary = umsg_recount(uid, before);
-    summary.quota_used = before.quota_used;
     summary.num_unread_online = before.num_unread_online;
     // New messages begin a bucket of their own, away from whatever called for the repair.
     if (summary.last_mid % bucket_slots != 0 && summary.last_mid < INT32_MAX - bucket_slots)

@@ -18,7 +18,7 @@ struct umsg_counters {
     int first_other_id = 0;  // of the drafts and reminders
     time_t first_read_time = 0, first_sent_time = 0, first_trash_time = 0;
     int last_mid = 0;
-    int64_t quota_used = 0;  // bytes of bucket and attachment files
+    int64_t quota_used = 0;  // the bytes of the buckets, and the disk_use of the attachment files
 
     int num_unread_online = 0;       // the unread among those that came since the last login
     int num_unread_online_from = 0;  // the first id since that login

@@ -5,6 +5,7 @@
 #include <utility>
 #include <variant>
 
+#include "base/disk_use.h"
 #include "base/lib_file.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
@@ -103,7 +104,7 @@ bool convert_message(int uid, umsg& message, int old_mid) {
     if (lib_exists(from) && !mem_rename(from, to)) return false;
     const int64_t size = lib_disk_file_size(to);
     if (size > 0) message.attachments[0].size = size;
-    user_file_quota_add(uid, size);
+    user_file_quota_add(uid, disk_use(to));
     return umsg_write_to_file(message, uid);
 }
 

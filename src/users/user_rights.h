@@ -96,6 +96,9 @@ struct post_permission {
 // Counts the article: for the user or, when there is none, for the address, which is a news reader's or a mail
 // server's.
 post_permission user_can_post_article(maybe_user u, std::string_view address, bool is_nntp);
+// Counts an edit. From the 21st of a day on it counts as a post, also for a moderator, whose posts are not limited: the
+// search index keeps the words that an article had before.
+bool user_edit_counts_as_post(const Uinf& u);
 // How many more he may delete today; when he may, `count` are then taken off.
 int user_can_del_articles(int hid, int uid, int count);
 void user_post_list_free();  // these two begin a new day

@@ -22,9 +22,10 @@
 namespace {
 
 constexpr size_t max_restricted_groups = 50;
+constexpr int plain_daily_edits = 20;
 
 // Today's counts
-std::map<std::pair<int, int>, int> posts_of_user;  // by host id and user id
+std::map<std::pair<int, int>, int> posts_of_user, edits_of_user;  // by host id and user id
 text_map<int> news_posts_of_address, mail_posts_of_address;
 std::map<int, int> deletions_of_user;
 
@@ -189,6 +190,10 @@ post_permission user_can_post_article(maybe_user u, std::string_view address, bo
             lang_stringf("Only %d articles can be posted from your ip address (%s) per day", limit, from.c_str())};
 }
 
+bool user_edit_counts_as_post(const Uinf& u) {
+    return !count_within(plain_daily_edits, edits_of_user, {u.hid, u.uid});
+}
+
 int user_can_del_articles(int hid, int uid, int count) {
     if (!user_can_delete_articles2(hid, uid)) return 0;
     int& deleted = deletions_of_user[uid];
@@ -199,6 +204,7 @@ int user_can_del_articles(int hid, int uid, int count) {
 
 void user_post_list_free() {
     posts_of_user.clear();
+    edits_of_user.clear();
     news_posts_of_address.clear();
     mail_posts_of_address.clear();
 }

@@ -118,6 +118,19 @@ TEST(Posting, AReplyQuotesAndAnEditKeepsTheHead) {
     EXPECT_HAS(site.cid.send("group_item", article(gid, 1)).body, "** Article edited by Ann on ");
 }
 
+TEST(Posting, AModeratorsEditsCountAsPostsWhenTheyAreMany) {
+    group_site site;
+    ASSERT_TRUE(site.start());
+    const std::string gid = site.create(site.bob, "General");
+    site.server.set("max_daily_posts_per_user 2\n");
+    ASSERT_TRUE(site.server.reload());
+    const auto edit = [&] { return site.post(site.bob, gid, "Changed", {{"edit_item", "1"}}); };
+    ASSERT_EQ(site.post(site.bob, gid, "First"), "1");
+    for (int i = 0; i < 20 + 2; i++) ASSERT_EQ(edit(), "1") << i;
+    EXPECT_HAS(edit(), "You can only post 2 articles per day");
+    EXPECT_EQ(site.post(site.bob, gid, "Second"), "2") << "his posts have no limit there";
+}
+
 TEST(Posting, ADraftKeepsItsFileUntilItIsPosted) {
     group_site site;
     ASSERT_TRUE(site.start());

@@ -92,7 +92,7 @@ TEST(GroupServer, TheReportListsOursAndTheirs) {
     ASSERT_TRUE(server.start());
     const std::string heading = "HID   GID   ischat isglobal title                  min     max     tot     users\r\n";
     const std::string report = server.command("cmd_group_status");
-    EXPECT_TRUE(contains(report, "Total group file storage 0 mb 5 bytes of 100 mb (filespace setting) maximum"))
+    EXPECT_TRUE(contains(report, "Total group file storage 0 mb 4096 bytes of 100 mb (filespace setting) maximum"))
         << report;
     EXPECT_TRUE(contains(
         report, "Current Locally Hosted Group Status:\r\n" + heading +

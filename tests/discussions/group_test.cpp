@@ -218,6 +218,14 @@ TEST_F(Groups, TheDailyTrimTakesEmptyRoomsAndTheOthersMoveUp) {
     EXPECT_EQ(group_local_gids(), (gid_list{2, 3, 4}));
 }
 
+TEST_F(Groups, AnIntroductionIsStoredAsFarAsItIsRead) {
+    start_with({test_group(1, " One")});
+    const std::string kept(9'998, 'x');
+    ASSERT_TRUE(group_set_intro(1, kept + "é" + kept));
+    EXPECT_EQ(read_file(file_group(1, "intro.dat")), kept);
+    EXPECT_EQ(group_get_intro(1), kept);
+}
+
 TEST_F(Groups, ADeletionIsFinishedEvenAfterACrashAndACompaction) {
     start_with({test_group(1, " Now"), test_group(2, " Cut short")});
     for (const int gid : {1, 2}) {

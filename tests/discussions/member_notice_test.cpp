@@ -127,6 +127,16 @@ TEST_F(Notices, OnlyThoseWhoWantItAndMaySeeItAreReached) {
     EXPECT_EQ(reached(), "/");
 }
 
+TEST_F(Notices, AnAddressGetsAnArticleOnceHoweverManyMembersGiveIt) {
+    const char* const addresses[] = {"u3@far.example", "Joe <U3@far.example>", " u3@far.example", "u4@far.example"};
+    for (int i = 0; i < 4; i++)
+        ASSERT_TRUE(member_local(open, {7, 1 + i, "Member", addresses[i]}, {.sendmail = true}, {}));
+    post(open);
+    EXPECT_EQ(count_of("\n" + mails(), "\nTo: "), 2);
+    post(open);
+    EXPECT_EQ(count_of("\n" + mails(), "\nTo: "), 2);
+}
+
 TEST_F(Notices, AWaitingArticleGoesToTheModeratorsFirst) {
     join(moderated, bob);
     join(moderated, carl, {.moderator = true});

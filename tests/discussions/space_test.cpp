@@ -29,7 +29,7 @@ protected:
         std::pair<int64_t, int64_t> sizes;
         for (const int gid : group_local_gids()) {
             sizes.first += wild_find(file_group(gid, "i_*")).total_bytes;
-            sizes.second += wild_find(file_group(gid, "f_*")).total_bytes;
+            sizes.second += wild_find(file_group(gid, "f_*")).total_use;
         }
         return sizes;
     }
@@ -64,7 +64,9 @@ TEST_F(Space, AnUploadIsMovedInAndRecorded) {
     EXPECT_EQ(ifile_add(1, dir / "missing", {}), -1);
     EXPECT_EQ(ifile_add_bytes(9, "x", {}), -1);
     EXPECT_EQ(fids(), (std::vector{1, 2}));
-    EXPECT_EQ(totals().second, 4);
+    EXPECT_EQ(totals().second, 2 * 4096) << "each takes a block";
+    ASSERT_TRUE(ifile_delete(1, 2));
+    EXPECT_EQ(totals().second, 4096);
 }
 
 TEST_F(Space, FilesAreFoundAmongGapsAndAfterACutRecord) {
@@ -117,7 +119,7 @@ TEST_F(Space, SizesAndCutOffsAreReadAsMeant) {
     EXPECT_TRUE(expire_can_add(1'499'999) && !expire_can_add(1'500'000) && expire_fcan_add(100'999'999));
     expire_faddbytes(1, -2);
     expire_flush_bytes();
-    EXPECT_EQ(read_file(dir / "diskuse.dat"), "99\n500000\n-1\n999998\n");
+    EXPECT_EQ(read_file(dir / "diskuse.dat"), "99\n500000\n0\n0\n") << "a total that was too low does not wrap";
 }
 
 TEST_F(Space, TheRecountIsExactWhateverIsPostedMeanwhile) {

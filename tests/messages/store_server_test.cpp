@@ -170,7 +170,7 @@ TEST(StoreServer, EveryStoredAttachmentIsScannedOrTheLogSaysWhyNot) {
     };
     send_files();
     for (const int uid : {ann.uid, bob.uid}) {
-        const size_t used = server.read(file_of(uid, "m0/m0.dat")).size() + 5;  // what is gone takes up no quota
+        const size_t used = server.read(file_of(uid, "m0/m0.dat")).size() + 4096;  // what is gone takes up no quota
         EXPECT_TRUE(server.wait_for(file_of(uid, "msg.sum"), "# quota_used " + std::to_string(used) + "\n"));
     }
     EXPECT_EQ(bob.get("cmd=msg_attachment&mid=1&aid=0").body, "clean");

@@ -113,9 +113,10 @@ TEST_F(Change, AfterAnyChangesTheSummaryAndTheListsAgreeWithTheMessages) {
 TEST_F(Change, DeletingGivesBackAttachmentsAndThenTheBucket) {
     umessage_parameters request = letter();
     request.attachments = {{"a", "", "12"}, {"b", "", "345"}};
+    constexpr int block = 4096;  // which a file takes, however small it is
     for (int i = 0; i < 3; i++) stored(request);
     const int64_t used = summary().quota_used;
-    EXPECT_EQ(used, 15 + std::ssize(read_file(path("m0/m0.dat"))));
+    EXPECT_EQ(used, 6 * block + std::ssize(read_file(path("m0/m0.dat"))));
 
     EXPECT_EQ(umsg_delete2(bob, 1, false).count, 1);
     EXPECT_EQ(umsg_delete2(bob, 1, false).count, 0);
@@ -123,7 +124,7 @@ TEST_F(Change, DeletingGivesBackAttachmentsAndThenTheBucket) {
     EXPECT_EQ(umsg_del_attachment(bob, 2, 1), 3);
     EXPECT_EQ(umsg_del_attachment(bob, 2, -1) + umsg_del_attachment(bob, 2, 1), 0);
     EXPECT_EQ(swept(umsg_del_all_attachments).freed, 7);
-    EXPECT_EQ(summary().quota_used, used - 15);
+    EXPECT_EQ(summary().quota_used, used - 6 * block);
     EXPECT_EQ(umsg_read(bob, 2).value().attachments.size(), 2u);
 
     umsg_modify_list(bob, id_list{3, 2}, {.remove = true});
@@ -131,6 +132,18 @@ TEST_F(Change, DeletingGivesBackAttachmentsAndThenTheBucket) {
     EXPECT_EQ(summary().quota_used, 0);
     EXPECT_EQ(stored(letter()), 4);
     EXPECT_TRUE(contains(dir.log("actions"), " - delete message #3\n"));
+}
+
+TEST_F(Change, AQuotaOfAnOlderReleaseIsNeverNegativeAndARepairSetsItRight) {
+    umessage_parameters request = letter();
+    request.attachments = {{"a", "", ""}};
+    for (int i = 0; i < 2; i++) stored(request);
+    const int64_t used = summary().quota_used;
+    umsg_change_summary(bob).quota_used = 2;  // it counted an empty file as nothing
+    umsg_delete2(bob, 1, false);
+    EXPECT_EQ(summary().quota_used, 0);
+    ASSERT_TRUE(umsg_repair(bob));
+    EXPECT_EQ(summary().quota_used, used - 4096);
 }
 
 TEST_F(Change, ARangeOfAnySizeIsMarkedRead) {

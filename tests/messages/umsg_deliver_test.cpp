@@ -128,9 +128,9 @@ TEST_F(Delivery, TheQuotaRefusesTellsTheRecipientAndLetsTheAdministratorPass) {
         contains(send(own).text, "Your message quota would have been exceeded with this message (Message is 5"));
     EXPECT_TRUE(match_of(send(large).text,
                          "^The user's message quota would have been exceeded with this message "
-                         "\\(Your message is 5,[0-9]{3} bytes and they only have 200 bytes left\\)$"));
+                         "\\(Your message is 8,[0-9]{3} bytes and they only have 200 bytes left\\)$"));
     const umsg notice = umsg_read_last(bob).value();
-    EXPECT_TRUE(notice.text.starts_with("Carl tried to send you a message of size 5,")) << notice.text;
+    EXPECT_TRUE(notice.text.starts_with("Carl tried to send you a message of size 8,")) << notice.text;
     EXPECT_TRUE(notice.attachments.empty());
 
     EXPECT_EQ(send(large).text, "The user's message quota has been exceeded");

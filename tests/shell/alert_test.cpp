@@ -1,5 +1,7 @@
 // The disk guard, the report of the last run's end, the timed hooks and the rebuild of generated files, called
 // directly.
+#include <sys/mount.h>
+#include <sys/statvfs.h>
 #include <utime.h>
 
 #include <filesystem>
@@ -74,6 +76,28 @@ TEST_F(Shell, TheDiskGuardWarnsOnceRefusesAndRecovers) {
     dir.load("min_free_disk_space 4 GB\n");
     kalto_check_disk_space(true);
     EXPECT_FALSE(kalto_disk_space_ok());
+}
+
+TEST_F(Shell, TheDiskGuardTakesFewFreeInodesForLittleSpace) {
+    imsg_close();
+    const small_disk disk(dir.path(), 100 * 1024);
+    if (!disk.mounted()) GTEST_SKIP() << "this machine allows no mounts";
+    dir.load("min_free_disk_space 1 MB\n");
+    const auto leave = [&](long inodes) {
+        struct statvfs now;
+        ASSERT_EQ(statvfs(dir.path().c_str(), &now), 0);
+        const std::string option = "nr_inodes=" + std::to_string(now.f_files - now.f_ffree + inodes);
+        ASSERT_EQ(mount(nullptr, dir.path().c_str(), nullptr, MS_REMOUNT, option.c_str()), 0);
+        kalto_check_disk_space(true);
+    };
+    leave(600);
+    EXPECT_TRUE(kalto_disk_space_ok());
+    EXPECT_EQ(alerts("Free disk space"), 0);
+    leave(250);
+    EXPECT_FALSE(kalto_disk_space_ok());
+    EXPECT_EQ(alerts("below minimum of 1 MB to 0 MB.\n\nThe disk has room for only 2"), 1);
+    leave(600);
+    EXPECT_TRUE(kalto_disk_space_ok());
 }
 
 TEST_F(Shell, TheCrashAlertNamesTheFirstCauseAndItsEvidence) {
