@@ -52,6 +52,7 @@ refusal send_mail(const std::string& from, const std::string& to) {
         return lang_stringf("%s is not your e-mail address", from.c_str());
     if (!is_plain_address(to)) return lang_stringf("Invalid e-mail address (%s)", to.c_str());
     if (refusal why = umessage_text_check(text)) return why;
+    if (refusal why = mail_room_check(cmd_cur_uid(), mail_room_bytes(std::ssize(text)))) return why;
     if (!email_message(lib_format_email(cur.user.display, from), to, form_find("subject"), text,
                        email_privacy::ordinary, cmd_cur_uid()))
         return lang_stringf("Failed to send email to [%s]", to.c_str());
