@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/lib_file.h"
+#include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
@@ -128,12 +129,19 @@ std::string article_body(const gdat& group, const idx_item& item, std::string_vi
     return body.append(item_body(text));
 }
 
-std::string sender_text(int gid, int from_hid, int from_uid, const std::string& from) {
+std::string sender_with_address(int gid, int from_hid, int from_uid, const std::string& from) {
     if (str_contains(from, "@") || from_uid <= 0) return from;
     const member_struct* member = member_peek(gid, from_hid, from_uid);
     std::string address = member ? member->email : "";
     if (address.empty() && from_hid == host_id()) address = user_email(from_hid, from_uid);
     return address.empty() ? from : from + " <" + address + ">";
+}
+
+std::string sender_text(int gid, int from_hid, int from_uid, const std::string& from) {
+    const std::string sender = sender_with_address(gid, from_hid, from_uid, from);
+    if (from_hid != host_id() || from_uid <= 0) return sender;
+    const std::string address = lib_extract_email(sender), his = user_sends_from(from_uid, address);
+    return his == address ? sender : lib_format_email(lib_extract_email_name(sender), his);
 }
 
 std::string member_get_email_headers(const gdat& group, int from_hid, int from_uid, const std::string& subject,

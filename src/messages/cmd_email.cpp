@@ -21,7 +21,7 @@ namespace {
 
 // The one of his account, or the one at which this server takes mail for him.
 std::string own_address() {
-    const std::string& address = uinfo_email(cmd_cur_inf());
+    const std::string address = user_sends_from(cmd_cur_uid(), uinfo_email(cmd_cur_inf()));
     return address.empty() ? umsg_get_from_email(cmd_cur_hid(), cmd_cur_uid()) : address;
 }
 
@@ -67,7 +67,8 @@ void cmd_send_email(chan&) {
 void r_send_email(chan&) {
     if (!may_mail_or_answer()) return;
     const std::string to(str_trim(form_find("to")));
-    const std::string from = form_def("from") ? std::string(str_trim(form_find("from"))) : own_address();
+    std::string from(str_trim(form_find("from")));
+    if (from.empty() || equal_nocase(from, uinfo_email(cmd_cur_inf()))) from = own_address();
     if (refusal why = send_mail(from, to)) return cur.is_zelvik_client ? cmd_ok(false, *why) : show_form(*why);
     cmd_ok_langf(true, "Sent email to %s", cmd_echo(to).c_str());
 }

@@ -216,7 +216,8 @@ std::optional<delivery> umsg_forward_copy(const umessage_parameters& request, in
 
 std::string umsg_get_from_email(int hid, int uid) {
     const Uinf* user = hid == host_id() ? uinfo_find(hid, uid) : nullptr;
-    return user && user_accepts_email_messages(uid) ? user_accepts_email_address(uid) : uinfo_email(user);
+    if (!user) return "";
+    return user_accepts_email_messages(uid) ? user_accepts_email_address(uid) : user_sends_from(uid, uinfo_email(user));
 }
 
 std::string user_outgoing_subject() {
