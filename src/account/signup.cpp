@@ -17,6 +17,7 @@
 #include "users/popauth.h"
 #include "users/user_create.h"
 #include "users/user_login.h"
+#include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/admin_rights.h"
 #include "web/chains.h"
@@ -226,7 +227,10 @@ Uinf signup_trial(std::string_view typed_name) {
 }
 
 user_result signup_name_free(const Uinf& trial) {
-    return uinfo_find_name(host_id(), uinfo_user(trial)) ? name_taken(uinfo_user(trial)) : user_result{true};
+    const std::string& name = uinfo_user(trial);
+    const bool is_for_admins = mail_name_is_official(name) && user_first_local_uid() > 0;
+    const bool is_kept = is_for_admins && !cur.user.isroot2 && !cur.is_admin_cmd;
+    return is_kept || uinfo_find_name(host_id(), name) ? name_taken(name) : user_result{true};
 }
 
 void signup_ask_outside(chan& c, std::string_view name, const std::function<void(const user_result&)>& go_on) {

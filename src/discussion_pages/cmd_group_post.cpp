@@ -267,7 +267,7 @@ post_result post_edit(const posting& post) {
         store_result(item_rewrite(post.gid, post.edit_item, text, text.size() - post.text.size()));
     if (result.stored && ini_true(setting::discussion_resend_on_edit)) {
         member_all_set_unread(post.gid, post.edit_item);
-        member_email(post.gid, post.edit_item, {.note = has_note ? "" : note});
+        member_email(post.gid, post.edit_item, {.note = has_note ? "" : note, .editor_uid = cmd_cur_local_uid()});
     }
     return result;
 }

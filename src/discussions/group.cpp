@@ -14,6 +14,7 @@
 #include "discussions/item_moderation.h"
 #include "discussions/member.h"
 #include "users/rooms.h"
+#include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/lang.h"
 #include "web/request.h"
@@ -114,10 +115,15 @@ group_add_result group_add(const group_options& options, int gid) {
 
     refusal why = is_new && group_isworldwide(group) ? check_allowance() : std::nullopt;
     if (!why) why = check_names(gid, title, news_name, group_isnntp(group));
+    const bool is_renamed = !equal_nocase(news_name, gdat_nntp_name(group));
+    const bool is_by_admin = cur.user.isroot2 || cur.is_admin_cmd;
+    if (!why && is_renamed && !is_by_admin && mail_name_is_official(news_name))
+        why = lang_get("Only an administrator can give a group that news name.");
     if (why) return {.error = std::move(*why)};
 
     if (is_new) group.gid = group_next_gid();
     group.flags.set(group_flag::isnntpname);
+    if (is_renamed) group.flags.set(group_flag::named_by_admin, is_by_admin);
     group_set_uptodate(group, true);
     group.title = std::string(news_name) + " " + title;
     if (group.gid < 0 || !group_addrec(group))

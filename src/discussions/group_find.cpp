@@ -12,6 +12,7 @@
 #include "core/tollmere.h"
 #include "discussions/group_index.h"
 #include "discussions/member_rights.h"
+#include "users/user_rights.h"
 #include "web/reply.h"
 #include "web/tpl_tables.h"
 
@@ -107,8 +108,10 @@ std::string group_nntp_name_or_num(int gid) {
 
 std::string group_email_address(int gid) {
     const std::string name = group_nntp_name(host_id(), gid);
-    return ini_smtp_user_base() + (lib_is_local_part(name) ? name : str_format("%d_%d", host_id(), gid)) + "@" +
-           kalto_domain();
+    const gdat* group = group_local(gid);
+    const bool has_its_name = lib_is_local_part(name) &&
+                              (!mail_name_is_official(name) || (group && group->flags.has(group_flag::named_by_admin)));
+    return ini_smtp_user_base() + (has_its_name ? name : str_format("%d_%d", host_id(), gid)) + "@" + kalto_domain();
 }
 
 int group_get_local_gid(std::string_view full_title) {

@@ -33,6 +33,7 @@ enum class group_flag {
     isnntpname = 18,  // the title begins with a news name
     isratings = 19,
     isencrypted = 20,
+    named_by_admin = 21,  // an administrator gave it its news name
 };
 
 struct group_flags {

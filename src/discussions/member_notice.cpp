@@ -17,7 +17,6 @@
 #include "base/safe.h"
 #include "core/identity.h"
 #include "core/ini.h"
-#include "core/kalto_alert.h"
 #include "discussions/group_find.h"
 #include "discussions/group_index.h"
 #include "discussions/ifile.h"
@@ -63,6 +62,7 @@ struct notice {
     std::deque<addressee> to;      // still to be served
     umessage_parameters message;   // without its recipient
     std::string mail;              // without its To line
+    int payer = system_pays;       // for the mails
     std::unordered_set<std::string, text_hash_nocase, text_equal_nocase> mailed = {};  // the addresses that have it
     pending_notice stored = {};  // of an article: what a start after a kill finds
 };
@@ -131,12 +131,19 @@ std::string article_body(const gdat& group, const idx_item& item, std::string_vi
     return body.append(item_body(text));
 }
 
-std::string sender_text(int gid, int from_hid, int from_uid, const std::string& from) {
+std::string sender_with_address(int gid, int from_hid, int from_uid, const std::string& from) {
     if (str_contains(from, "@") || from_uid <= 0) return from;
     const member_struct* member = member_peek(gid, from_hid, from_uid);
     std::string address = member ? member->email : "";
     if (address.empty() && from_hid == host_id()) address = user_email(from_hid, from_uid);
     return address.empty() ? from : from + " <" + address + ">";
+}
+
+std::string sender_text(int gid, int from_hid, int from_uid, const std::string& from) {
+    const std::string sender = sender_with_address(gid, from_hid, from_uid, from);
+    if (from_hid != host_id() || from_uid <= 0) return sender;
+    const std::string address = lib_extract_email(sender), his = user_sends_from(from_uid, address);
+    return his == address ? sender : lib_format_email(lib_extract_email_name(sender), his);
 }
 
 std::string member_get_email_headers(const gdat& group, int from_hid, int from_uid, const std::string& subject,
@@ -182,11 +189,21 @@ std::string article_mail(const gdat& group, const idx_item& item, std::string_vi
     return nntp_add_mime_attachment(group.gid, item, head + "\n" + body, {.limit = files_limit, .for_sending = true});
 }
 
-// Each copy is written into the queue whole, so files for many members could fill the disk. As much must stay free as
-// they take.
-bool has_room_for_copies(const notice& n) {
-    const auto copies = std::ranges::count(n.to, road::mail, &addressee::by);
-    return kalto_disk_space_ok_to_add(2 * copies * std::ssize(n.mail));
+int64_t bytes_of_mails(const notice& n) {
+    return std::ranges::count(n.to, road::mail, &addressee::by) * mail_room_bytes(std::ssize(n.mail));
+}
+
+// Beside those that his earlier notices are still to bring.
+refusal check_room_for_mails(const notice& n) {
+    int64_t bytes = bytes_of_mails(n);
+    for (const notice& each : notices)
+        if (each.payer == n.payer) bytes += bytes_of_mails(each);
+    return mail_room_check(n.payer, bytes);
+}
+
+// Whom the mails of an article or a notice are counted for.
+int payer_of(int gid, int hid, int uid) {
+    return hid == host_id() && uid > 0 ? uid : -gid;
 }
 
 umessage_parameters group_message(const gdat& group, int n, int from_hid, int from_uid) {
@@ -221,14 +238,21 @@ umessage_parameters article_message(const gdat& group, const idx_item& item, std
 // ---- Sending
 
 // Whoever enters members, as another server does, gives their addresses, and may give somebody else's for all of them.
-void member_email_one(notice& n, const addressee& to) {
+bool member_email_one(notice& n, const addressee& to) {
     if (to.email.empty()) {
         imsg("No email address for %d:%d\n", to.hid, to.uid);
-        return;
+        return true;
     }
-    if (!n.mailed.insert(lib_extract_email(str_trim(to.email))).second) return;
-    email_queue(mime_address_header("To", to.email) + "\n" + n.mail,
-                {.give_bounces = ini_true(setting::give_email_bounces), .recipient = to.email});
+    if (!n.mailed.insert(lib_extract_email(str_trim(to.email))).second) return true;
+    return email_queue(
+        mime_address_header("To", to.email) + "\n" + n.mail,
+        {.give_bounces = ini_true(setting::give_email_bounces), .recipient = to.email, .payer = n.payer});
+}
+
+bool send_message_to(const addressee& to, umessage_parameters& message) {
+    message.to_hid = to.hid;
+    message.to_uid = to.uid;
+    return bool(umessage_add_local_or_remote(message));
 }
 
 // What the member's records keep of an article that he is sent. False when it is not for him after all.
@@ -245,11 +269,8 @@ bool note_article(int gid, const idx_item& item, const addressee& to) {
 void serve(notice& n, const addressee& to) {
     if (const Uinf* user = uinfo_find(to.hid, to.uid); user && !user_can_use_discussions(user)) return;
     if (n.item ? !note_article(n.gid, *n.item, to) : !member_can_read(n.gid, to.hid, to.uid)) return;
-    if (to.by == road::mail) return member_email_one(n, to);
-    n.message.to_hid = to.hid;
-    n.message.to_uid = to.uid;
-    if (!umessage_add_local_or_remote(n.message) && n.item)
-        member_set_read(n.gid, to.hid, to.uid, n.item->number, false);  // he finds it in the group
+    const bool is_sent = to.by == road::mail ? member_email_one(n, to) : send_message_to(to, n.message);
+    if (!is_sent && n.item) member_set_read(n.gid, to.hid, to.uid, n.item->number, false);  // he finds it in the group
 }
 
 // An article that is deleted meanwhile goes to nobody else.
@@ -271,7 +292,23 @@ bool send_notices(const turn& time) {
     return sending = !notices.empty();
 }
 
+// The author is told that nobody gets it by mail.
+void leave_out_mails_without_room(notice& n) {
+    if (!any_by(n, road::mail)) return;
+    const Uinf* sender = uinfo_find(host_id(), n.payer);
+    const lang_scope his_language(uinfo_gets(sender, user_text::language));
+    const refusal why = check_room_for_mails(n);
+    if (!why) return;
+    std::erase_if(n.to, [](const addressee& each) { return each.by == road::mail; });
+    const std::string title = group_just_title(host_id(), n.gid);
+    imsg("No room for the mails to the members of %s\n", title.c_str());
+    if (!sender) return;
+    umessage_add(host_id(), 0, kalto_program_name(), host_id(), n.payer,
+                 lang_stringf("Your article was not mailed to the members of %s:", title.c_str()) + "\n" + *why);
+}
+
 void send(notice n) {
+    leave_out_mails_without_room(n);
     if (n.item) pending_notice_add(n.stored);
     notices.push_back(std::move(n));
     if (!std::exchange(sending, true)) turns_begin(send_notices);
@@ -282,6 +319,7 @@ bool send_article(int gid, const idx_item& item, const notice_options& options, 
     const gdat* group = group_local(gid);
     if (!group) return false;
     notice article{gid, item};
+    article.payer = options.editor_uid > 0 ? options.editor_uid : payer_of(gid, item.from_hid, item.from_uid);
     article.to = addressees(gid, [&](const member_struct& member, road by) {
         if (!item_is_accepted(item) && !member.moderator) return false;
         if (options.skip_moderator_im && member.moderator && by == road::instant_message) return false;
@@ -300,7 +338,7 @@ bool send_article(int gid, const idx_item& item, const notice_options& options, 
     if (any_by(article, road::instant_message)) article.message = article_message(*group, item, *text, options.note);
     if (any_by(article, road::mail)) {
         article.mail = article_mail(*group, item, *text, options.note, include_limit(*group));
-        if (!has_room_for_copies(article)) article.mail = article_mail(*group, item, *text, options.note, 0);
+        if (check_room_for_mails(article)) article.mail = article_mail(*group, item, *text, options.note, 0);
     }
     send(std::move(article));
     return true;
@@ -331,6 +369,7 @@ void member_email_tell(int gid, const std::string& subject, const std::string& t
     const gdat* group = group_local(gid);
     if (!group) return;
     notice told{gid, {}, addressees(gid, [](const member_struct&, road) { return true; })};
+    told.payer = payer_of(gid, from_hid, from_uid);
     told.message = group_message(*group, no_item_number, from_hid, from_uid);
     told.message.from_display = from_display;
     told.message.send_time = time_now();

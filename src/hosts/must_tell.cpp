@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "base/dir.h"
+#include "base/disk_use.h"
 #include "base/emsg.h"
 #include "base/lib_encode.h"
 #include "base/lib_file.h"
@@ -124,7 +125,6 @@ bool has_room_for_file(const tell_queue& queue, const tell_sender& sender, size_
 constexpr int compared_files = 2 * 10;  // the latest: a message for many members brings the same ones again and again
 
 constexpr size_t piece_bytes = 64 << 10;
-constexpr size_t block_bytes = 4 << 10;  // what even the smallest file takes of the disk
 
 std::map<int, int> file_uses;  // by number: how many commands bring it
 int last_file = 0;
@@ -165,7 +165,7 @@ void count_file(tell_queue& queue, const tell_sender& sender, int number, size_t
     file_uses[number]++;
     queued_file& file = queue.files[number];
     if (file.uses++ > 0) return;
-    file.bytes = (bytes / block_bytes + 1) * block_bytes;
+    file.bytes = static_cast<size_t>(disk_use_of(static_cast<int64_t>(bytes)));
     file.sender = sender;
 }
 

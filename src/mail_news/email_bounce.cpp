@@ -31,8 +31,9 @@ const Uinf* local_sender(const queued_mail& mail) {
     if (name.starts_with(prefix)) name.remove_prefix(prefix.size());
     const Uinf* user = user_of_numbered_address(name);
     if (!user) user = uinfo_find_name(host_id(), name);
-    if (user && !is_somebody_else(*user, address, domain)) return user;
-    return uinfo_find_name(host_id(), std::string(name) + "-" + std::string(domain));
+    if (!user || is_somebody_else(*user, address, domain))
+        user = uinfo_find_name(host_id(), std::string(name) + "-" + std::string(domain));
+    return mail_name_is_official(name) && !uinfo_isroot(user) ? nullptr : user;
 }
 
 // Reads the header block. The Subject line as a person would read it; "" when there is none, or it is empty.

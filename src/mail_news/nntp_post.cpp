@@ -49,6 +49,12 @@ std::string cancel_target(const mail_text& article) {
     return "";
 }
 
+refusal check_login(const nntp_session& session) {
+    const bool may_be_anonymous = !ini_true(setting::nntp_must_auth) && ini_true(setting::nntp_anonymous_posting);
+    if (may_be_anonymous || nntp_user(session)) return {};
+    return lang_get("Anonymous NNTP posting is not allowed");
+}
+
 post_result check_group(const nntp_session& session, const std::optional<gdat>& group, const std::string& name) {
     const auto refused = [&](const char* reason) { return post_refused(str_format("%s (%s)", reason, name.c_str())); };
     if (!group) return refused(lang_get("Posting failed, no such group"));
@@ -110,15 +116,16 @@ void nntp_authinfo(chan& c, const nntp_arguments& words) {
 
 void nntp_post(chan& c, const nntp_arguments&) {
     nntp_session& session = nntp_session_of(c);
-    if (!nntp_user(session) && !ini_true(setting::nntp_anonymous_posting))
-        return line_reply(c, 440, lang_get("Anonymous NNTP posting is not allowed"));
+    if (refusal why = check_login(session)) return line_reply(c, 440, *why);
     session.posting.emplace();
     line_reply(c, 340, "Command DATA Start mail input; end with <CRLF>.<CRLF>");
 }
 
 void nntp_postit(chan& c, const incoming_text& article) {
-    const post_result result =
-        article.too_large ? post_refused(article.why_too_large()) : post_to_groups(c, article.text);
+    const refusal why = check_login(nntp_session_of(c));  // he may have been locked out since
+    const post_result result = why                 ? post_refused(*why)
+                               : article.too_large ? post_refused(article.why_too_large())
+                                                   : post_to_groups(c, article.text);
     if (result)
         line_reply(c, 240, lang_get("Article posted ok"));
     else

@@ -188,6 +188,17 @@ void nntp_free() {
     nntp_add_free();
 }
 
+void nntp_lock_out(int hid, int uid) {
+    for (const int id : service.session_ids) {
+        chan* c = chan_find(id);
+        if (!c || !c->is_open()) continue;
+        nntp_session& session = nntp_session_of(*c);
+        if (session.hid != hid || session.uid != uid) continue;
+        session.hid = session.uid = anonymous_id;
+        if (session.long_reply) chan_do_close(*c);
+    }
+}
+
 nntp_session& nntp_session_of(chan& c) {
     return std::any_cast<nntp_session&>(c.protocol_state);
 }

@@ -10,6 +10,7 @@
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/tollmere.h"
+#include "core/vars.h"
 #include "discussions/group_find.h"
 #include "discussions/group_index.h"
 #include "discussions/item_moderation.h"
@@ -58,10 +59,14 @@ std::string_view plain_domain(std::string_view domain) {
 }
 
 smtp_recipient find_by_name(const std::string& name, std::string_view domain) {
+    const bool is_official = mail_name_is_official(name);
     const Uinf* user = uinfo_find_name(host_id(), name);
     if (!user) user = uinfo_find_name(host_id(), name + "-" + std::string(plain_domain(domain)));
-    if (user) return {recipient_kind::user, user->uid};
-    if (const auto group = group_find_nntp_title(name, false)) return {recipient_kind::discussion, group->gid};
+    if (user && (!is_official || uinfo_isroot(user))) return {recipient_kind::user, user->uid};
+    const std::optional<gdat> group = group_find_nntp_title(name, false);
+    if (group && (!is_official || group->flags.has(group_flag::named_by_admin)))
+        return {recipient_kind::discussion, group->gid};
+    if (is_official && uinfo_find(host_id(), vars.first_uid)) return {recipient_kind::user, vars.first_uid};
     return nobody(lang_stringf("Invalid user name (%s)", name.c_str()));
 }
 

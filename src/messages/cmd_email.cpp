@@ -21,7 +21,7 @@ namespace {
 
 // The one of his account, or the one at which this server takes mail for him.
 std::string own_address() {
-    const std::string& address = uinfo_email(cmd_cur_inf());
+    const std::string address = user_sends_from(cmd_cur_uid(), uinfo_email(cmd_cur_inf()));
     return address.empty() ? umsg_get_from_email(cmd_cur_hid(), cmd_cur_uid()) : address;
 }
 
@@ -52,6 +52,7 @@ refusal send_mail(const std::string& from, const std::string& to) {
         return lang_stringf("%s is not your e-mail address", from.c_str());
     if (!is_plain_address(to)) return lang_stringf("Invalid e-mail address (%s)", to.c_str());
     if (refusal why = umessage_text_check(text)) return why;
+    if (refusal why = mail_room_check(cmd_cur_uid(), mail_room_bytes(std::ssize(text)))) return why;
     if (!email_message(lib_format_email(cur.user.display, from), to, form_find("subject"), text,
                        email_privacy::ordinary, cmd_cur_uid()))
         return lang_stringf("Failed to send email to [%s]", to.c_str());
@@ -66,7 +67,8 @@ void cmd_send_email(chan&) {
 void r_send_email(chan&) {
     if (!may_mail_or_answer()) return;
     const std::string to(str_trim(form_find("to")));
-    const std::string from = form_def("from") ? std::string(str_trim(form_find("from"))) : own_address();
+    std::string from(str_trim(form_find("from")));
+    if (from.empty() || equal_nocase(from, uinfo_email(cmd_cur_inf()))) from = own_address();
     if (refusal why = send_mail(from, to)) return cur.is_zelvik_client ? cmd_ok(false, *why) : show_form(*why);
     cmd_ok_langf(true, "Sent email to %s", cmd_echo(to).c_str());
 }

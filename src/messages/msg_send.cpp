@@ -14,8 +14,10 @@
 #include "core/ini.h"
 #include "messages/msg_form.h"
 #include "messages/msg_host.h"
+#include "messages/umsg_forward.h"
 #include "user_groups/ugroup_rights.h"
 #include "users/online.h"
+#include "users/user_login.h"
 #include "users/user_prefs.h"
 #include "web/chains.h"
 #include "web/cmd.h"
@@ -123,6 +125,19 @@ void address_to(umessage_parameters& request, const send_target& target) {
     request.to_filter = target.filter;
 }
 
+bool becomes_mail(const send_target& target, int from_uid) {
+    return target.who.uid == outside_uid && !target.result && !gateway_for(from_uid, target.who.display) &&
+           !user_find_login(target.who.display);
+}
+
+// All or none: who sends again what has reached half of a list would bring it to that half twice.
+void check_room_for_mails(send_run& run) {
+    const auto mails = std::ranges::count_if(
+        run.targets, [&](const send_target& each) { return becomes_mail(each, run.request.from_uid); });
+    if (mails == 0) return;
+    if (refusal why = umsg_check_room(run.request, mails)) run.targets = {{run.recipients[0], 0, 0, failure(*why)}};
+}
+
 umessage_result queue_for_host(const umessage_parameters& request) {
     return remote_send_messagef_background(request)
                ? umessage_result{delivery::offline, delivery_text(delivery::offline)}
@@ -225,6 +240,7 @@ std::shared_ptr<send_run> begin_run(umessage_parameters request, std::span<const
     const auto run = std::make_shared<send_run>(
         send_run{std::move(request), recipient_list(recipients.begin(), recipients.end()), std::move(done)});
     find_targets(*run);
+    check_room_for_mails(*run);
     return run;
 }
 

@@ -65,6 +65,11 @@ int who_hears_of_failure(const umessage_parameters& request) {
     return request.from_hid == host_id() ? std::max(request.from_uid, 0) : 0;
 }
 
+int who_pays(const umessage_parameters& request) {
+    if (request.reminder_created) return request.to_uid;
+    return request.from_hid == host_id() && request.from_uid >= 0 ? request.from_uid : strangers_pay;
+}
+
 bool umsg_send_email(const mail_head& head, const umessage_parameters& request) {
     const std::string recipient = lib_extract_email_bf_do(head.envelope, text_buffer_size);
     const bool is_one_word = std::ranges::all_of(recipient, [](unsigned char c) { return c > ' '; });
@@ -75,7 +80,8 @@ bool umsg_send_email(const mail_head& head, const umessage_parameters& request) 
                        {.passes = request.email_count,
                         .give_bounces = ini_true(setting::give_user_email_bounces),
                         .recipient = recipient,
-                        .sender_uid = who_hears_of_failure(request)},
+                        .sender_uid = who_hears_of_failure(request),
+                        .payer = who_pays(request)},
                        mail_attachments(request));
 }
 
@@ -184,6 +190,12 @@ umessage_result umsg_send_outside(const umessage_parameters& request) {
     return {delivery::failed, lang_stringf("Unknown user name (%s)", request.address.c_str())};
 }
 
+refusal umsg_check_room(const umessage_parameters& request, size_t mails) {
+    int64_t file_bytes = 0;
+    for (const umessage_attachment& each : request.attachments) file_bytes += std::ssize(each.data);
+    return mail_room_check(who_pays(request), int64_t(mails) * mail_room_bytes(std::ssize(request.text), file_bytes));
+}
+
 std::optional<delivery> umsg_forward_copy(const umessage_parameters& request, int uid) {
     if (!kalto_users_can_send_email() || !wants_copy(uid, request)) return std::nullopt;
     const std::string chosen = user_value_get(uid, "forward_to_email_address");
@@ -204,7 +216,8 @@ std::optional<delivery> umsg_forward_copy(const umessage_parameters& request, in
 
 std::string umsg_get_from_email(int hid, int uid) {
     const Uinf* user = hid == host_id() ? uinfo_find(hid, uid) : nullptr;
-    return user && user_accepts_email_messages(uid) ? user_accepts_email_address(uid) : uinfo_email(user);
+    if (!user) return "";
+    return user_accepts_email_messages(uid) ? user_accepts_email_address(uid) : user_sends_from(uid, uinfo_email(user));
 }
 
 std::string user_outgoing_subject() {

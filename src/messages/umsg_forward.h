@@ -8,6 +8,8 @@
 // ---- For the delivery, which has checked the request
 
 umessage_result umsg_send_outside(const umessage_parameters& request);  // to its address, which is no user's name
+// Whether so many mails with the request's text and files find room in the queue. Ask before the first is sent.
+refusal umsg_check_room(const umessage_parameters& request, size_t mails);
 // Mails the user a copy if his preferences ask for one. A result when that copy takes the place of the message.
 std::optional<delivery> umsg_forward_copy(const umessage_parameters& request, int uid);
 

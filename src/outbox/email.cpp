@@ -32,9 +32,12 @@ std::string header_lines(std::string_view from, std::string_view to, std::string
 
 bool queue_mail(std::string_view mail, email_privacy privacy, std::span<const email_attachment> files = {},
                 std::optional<int> sender_uid = {}) {
-    return email_queue(
-        mail, {.give_bounces = ini_true(setting::give_email_bounces), .privacy = privacy, .sender_uid = sender_uid},
-        files);
+    return email_queue(mail,
+                       {.give_bounces = ini_true(setting::give_email_bounces),
+                        .privacy = privacy,
+                        .sender_uid = sender_uid,
+                        .payer = sender_uid.value_or(system_pays)},
+                       files);
 }
 
 // What stands before, between and after the first two marks.

@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "outbox/mail_room.h"
+
 struct chan;
 
 // Whether the mail holds a password. Then its text is kept out of the logs, and out of the report of its failure.
@@ -22,6 +24,7 @@ struct email_options {
     email_privacy privacy = email_privacy::ordinary;
     // The user who is to hear of it, or 0 for nobody. When it is not given, the From address is taken for his name.
     std::optional<int> sender_uid = {};
+    int payer = system_pays;  // whose room it takes; without it the mail is not queued
 };
 
 struct email_attachment {
@@ -36,6 +39,7 @@ bool email_file(const std::string& path);  // bounces as the setting give_email_
 
 // ---- Mails made of their pieces. Addresses and subject may be outside text; the text is wrapped.
 
+// A sender_uid pays for its place as well.
 bool email_message(std::string_view from, std::string_view to, std::string_view subject, std::string_view text,
                    email_privacy privacy = email_privacy::ordinary, std::optional<int> sender_uid = {});
 bool email_message_with_attachment(std::string_view from, std::string_view to, std::string_view subject,

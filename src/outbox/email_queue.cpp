@@ -81,7 +81,8 @@ public:
         if (file_ && start_ >= 0) (void)file_.truncate(start_);  // if that fails too, the next one cuts it off
     }
 
-    bool is_first() const { return start_ == 0; }
+    int64_t start() const { return start_; }
+    int64_t written() const { return written_; }
 
     void write(std::string_view text) {
         buffered_ += text;
@@ -96,6 +97,7 @@ public:
 private:
     void flush() {
         ok_ = ok_ && file_.append(buffered_);
+        written_ += std::ssize(buffered_);
         if (ok_ && logged_ && gmsg_log_enabled(log_id::email_out))
             gmsg_data({log_id::email_out}, "%s", buffered_.c_str());
         buffered_.clear();
@@ -103,7 +105,7 @@ private:
 
     disk_file file_;
     std::string buffered_;
-    int64_t start_;
+    int64_t start_, written_ = 0;
     bool logged_, ok_;
 };
 
@@ -112,7 +114,10 @@ class record_writer {
 public:
     explicit record_writer(const email_options& options)
         : options_(options), out_(queue_name, options.privacy == email_privacy::ordinary) {
-        if (out_.is_first()) forget_progress();  // one that was left behind would skip this mail
+        if (out_.start() == 0) {
+            forget_progress();  // one that was left behind would skip this mail
+            mail_room_free_all();
+        }
         gmsg_data2({log_id::email_out}, ".******** New Email Message ********\n");
     }
 
@@ -130,6 +135,7 @@ public:
         add_own_lines_when_due();
         out_.write("\n.\n");
         if (!out_.commit()) return false;
+        mail_room_take(options_.payer, out_.start(), out_.written());
 
         std::string to = to_.value_or("");
         if (!options_.recipient.empty()) to = "\"" + to + "\" (" + std::string(options_.recipient) + ")";
@@ -196,6 +202,14 @@ bool recipient_ok(std::string_view recipient) {
     return false;
 }
 
+bool has_room(std::string_view mail, const email_options& options, std::span<const email_attachment> files) {
+    int64_t file_bytes = 0;
+    for (const email_attachment& each : files) file_bytes += std::ssize(each.data);
+    if (!mail_room_check(options.payer, mail_room_bytes(std::ssize(mail), file_bytes))) return true;
+    imsg("The queue has no room for another email of %d\n", options.payer);
+    return false;
+}
+
 // ---- Reading
 
 std::string envelope_address(std::string_view value) {
@@ -235,6 +249,7 @@ bool take_up_later_records(const std::string& queue_path) {
     const std::string path = file_work(later_name);
     if (time_now() < later_retry_at || !lib_exists(path)) return false;
     forget_progress();
+    mail_room_take_up_later();
     return mem_rename(path, queue_path);
 }
 
@@ -257,7 +272,7 @@ bool queue_cut_unfinished_record(disk_file& file) {
 }
 
 bool email_queue(std::string_view mail, const email_options& options, std::span<const email_attachment> files) {
-    if (!recipient_ok(options.recipient)) return false;
+    if (!recipient_ok(options.recipient) || !has_room(mail, options, files)) return false;
     record_writer record(options);
     if (files.empty())
         record.write(mail);
@@ -320,6 +335,7 @@ std::optional<int64_t> email_eat_message(const queued_mail& mail) {
 void email_write_upto(int64_t offset) {
     imsg("email Saving upto point %ld\n", offset);
     unsaved_upto = file_replace(file_work(progress_name), std::to_string(offset) + "\n") ? 0 : offset;
+    mail_room_free(offset);
 }
 
 int64_t email_get_upto() {
@@ -327,20 +343,24 @@ int64_t email_get_upto() {
     return std::max(str_to_int64(lines.next().value_or("")), unsaved_upto);
 }
 
+int64_t email_queue_bytes() {
+    return lib_file_size(file_work(queue_name)) + lib_file_size(file_work(later_name));
+}
+
 // They wait in a file of their own. At the end of the queue they would keep it from ever being removed, and every
 // further step back would make it longer. All rest as long as the first of them has been refused.
 bool email_step_back(const queued_mail& mail, time_t refused_since) {
     record_appender out(later_name, false);
-    const bool is_first = out.is_first();
     if (mail.refused_since == 0) out.write(std::string(refused_prefix) + std::to_string(refused_since) + "\n");
     for (line_reader lines(file_work(queue_name), mail.offset); const auto line = lines.next();) {
         out.write(*line);
         out.write("\n");
         if (*line != ".") continue;
         if (!out.commit()) break;
+        mail_room_step_back(mail.offset, out.start());
         email_write_upto(lines.line_end());
         const time_t now = time_now();
-        if (is_first) later_retry_at = now + std::clamp(now - refused_since, shortest_rest_s, longest_rest_s);
+        if (out.start() == 0) later_retry_at = now + std::clamp(now - refused_since, shortest_rest_s, longest_rest_s);
         return true;
     }
     return false;

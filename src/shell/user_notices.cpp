@@ -12,6 +12,7 @@
 #include "federation/user_registration.h"
 #include "gateways/gateways.h"
 #include "mail_news/check_email.h"
+#include "mail_news/nntp_server.h"
 #include "messages/umsg_broadcast.h"
 #include "messages/umsg_change.h"
 #include "messages/umsg_summary.h"
@@ -65,6 +66,7 @@ void created(int uid) {
 }
 
 void deleting(int hid, int uid) {
+    nntp_lock_out(hid, uid);
     talk_end_all_of(hid, uid);  // a browser has no connection whose end would do these two
     online_leave_everywhere(hid, uid);
     sub_del_all(uid);
@@ -99,6 +101,7 @@ void guest_replaced(int uid) {
         .renamed = master_tell_name,
         .friends_changed = gateways_user_friends_changed,
         .prefs_changed = gateways_user_prefs_changed,
+        .locked_out = nntp_lock_out,
         .deleting = deleting,
         .deleted = deleted,
         .guest_replaced = guest_replaced,

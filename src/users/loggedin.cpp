@@ -264,6 +264,7 @@ void loggedin_user_changed(const Uinf& user, bool locked_out) {
         entry->display = uinfo_display(user);
     }
     if (!locked_out) return;
+    user_notices.locked_out(user.hid, user.uid);
     if (entry && cmd_cur_local_uid() == user.uid && cur.chan && cur.chan->token_num == entry->token)
         return forget_ways_back(user.uid);
     user_logout2(user.hid, user.uid);

@@ -114,6 +114,9 @@ constexpr int user_int_count = 20;
 constexpr int user_flag_count = 30;
 constexpr int user_flag2_count = 11;
 
+// Stands in flags2 too, but is no field: another account of ours had his e-mail address when he entered it.
+constexpr uint32_t email_was_taken = 1u << 30;
+
 enum class user_audience { everyone = 0, local_users_and_friends = 1, friends = 2, local_users = 3, nobody = 4 };
 
 constexpr int uinfo_version = 4;

@@ -30,9 +30,10 @@ struct user_notice_lists {
     void (*renamed)(const Uinf& user);  // or new; on the master also one of another server
     void (*friends_changed)(int uid);
     void (*prefs_changed)(int uid);
-    void (*deleting)(int hid, int uid);  // his record still stands
-    void (*deleted)(int uid);            // his directory still stands
-    void (*guest_replaced)(int uid);     // the account stays, and goes to another guest
+    void (*locked_out)(int hid, int uid);  // his password has changed, or he is banned
+    void (*deleting)(int hid, int uid);    // his record still stands
+    void (*deleted)(int uid);              // his directory still stands
+    void (*guest_replaced)(int uid);       // the account stays, and goes to another guest
 
     // ---- Chat rooms
     void (*room_presence)(int gid, int hid, int uid, const std::string& display, const std::string& full_name,

@@ -83,6 +83,10 @@ std::string user_posts_from(maybe_user u, std::string_view display);
 int64_t user_get_quota(int uid);  // bytes; 0 is no limit
 bool user_accepts_email_messages(int uid);
 std::string user_accepts_email_address(int uid);  // where mail becomes a message to him; "" when there is no such place
+// Whoever reads the mail to "postmaster" and its kin can get a certificate for the site, so only administrators may.
+bool mail_name_is_official(std::string_view local_part);
+// What his mails bear for that address: the site's, when another account had it before him, as whose they would pass.
+std::string user_sends_from(int uid, const std::string& address);
 // Before its "@" is his name or, when that cannot stand there, "user_" with his number: this finds such a one.
 constexpr std::string_view user_number_prefix = "user_";
 const Uinf* user_of_numbered_address(std::string_view local_part);

@@ -60,14 +60,32 @@ bool audience_includes(const Uinf& owner, user_int choice, int hid, int uid, std
 
 enum class poster_name { display = 1, user = 2, full = 3, email = 4 };
 
+// Of ours. Nobody checks an address, but the account that had it first keeps it.
+bool is_his_address(int uid, std::string_view address) {
+    const Uinf* user = uinfo_find(host_id(), uid);
+    const auto rank = [](const Uinf& u) { return std::pair(u.flags2 & email_was_taken, u.uid); };
+    const bool has_it = equal_nocase(uinfo_email(user), address);
+    bool is_his = true;
+    user_for_each_mailed_at(
+        address, [&](const Uinf& other) { return is_his = other.uid == uid || (has_it && rank(*user) < rank(other)); });
+    return is_his;
+}
+
 std::string name_for_posts(const Uinf& u, poster_name which) {
     switch (which) {
     case poster_name::display: return uinfo_display(u);
     case poster_name::user: return uinfo_user(u);
     case poster_name::full: return uinfo_name(u).empty() ? uinfo_display(u) : uinfo_name(u);
-    case poster_name::email: return uinfo_email(u);
+    case poster_name::email: return !uinfo_is_local(u) || is_his_address(u.uid, uinfo_email(u)) ? uinfo_email(u) : "";
     }
     return "";
+}
+
+constexpr std::string_view official_names[] = {"postmaster", "hostmaster", "webmaster", "admin", "administrator"};
+
+bool has_address_of_his_name(const Uinf& user) {
+    const std::string& name = uinfo_user(user);
+    return lib_is_local_part(name) && (!mail_name_is_official(name) || uinfo_isroot(user));
 }
 
 template <typename Counts>
@@ -162,16 +180,27 @@ bool user_accepts_email_messages(int uid) {
 std::string user_accepts_email_address(int uid) {
     const Uinf* user = uinfo_find(host_id(), uid);
     if (!user || !kalto_accepts_email_instant_messages()) return "";
-    const std::string& name = uinfo_user(user);
-    return ini_smtp_user_base() +
-           (lib_is_local_part(name) ? name : std::string(user_number_prefix) + std::to_string(uid)) + "@" +
-           kalto_domain();
+    const std::string name =
+        has_address_of_his_name(*user) ? uinfo_user(user) : std::string(user_number_prefix) + std::to_string(uid);
+    return ini_smtp_user_base() + name + "@" + kalto_domain();
 }
 
 const Uinf* user_of_numbered_address(std::string_view local_part) {
     if (!lib_stri_begins_with(local_part, user_number_prefix)) return nullptr;
     const Uinf* user = uinfo_find(host_id(), str_to_int(local_part.substr(user_number_prefix.size())));
-    return user && !lib_is_local_part(uinfo_user(user)) ? user : nullptr;
+    const bool may_need_it = !lib_is_local_part(uinfo_user(user)) || mail_name_is_official(uinfo_user(user));
+    return may_need_it ? user : nullptr;
+}
+
+bool mail_name_is_official(std::string_view local_part) {
+    return std::ranges::any_of(official_names, [&](std::string_view name) { return equal_nocase(name, local_part); });
+}
+
+std::string user_sends_from(int uid, const std::string& address) {
+    if (is_his_address(uid, address)) return address;
+    const std::string site = lib_extract_email(ini_get(setting::email_from));
+    const bool is_nobodys = !site.empty() && is_his_address(0, site);
+    return is_nobodys ? site : "postmaster@" + kalto_domain();
 }
 
 // ---- Daily limits

@@ -1,5 +1,6 @@
 // Saving and deleting users; declared in user_table.h.
 #include "base/lib_misc.h"
+#include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "core/ini.h"
 #include "core/kalto.h"
@@ -31,6 +32,12 @@ bool may_change_who_is_first(const Uinf& u) {
     return user_first_local_uid() < 0 || u.uid <= user_first_local_uid() || u.uid == vars.first_uid;
 }
 
+bool is_taken(std::string_view address) {
+    bool found = false;
+    user_for_each_mailed_at(address, [&](const Uinf&) { return !(found = true); });
+    return found;
+}
+
 }  // namespace
 
 bool uinfo_save(Uinf& changed, bool local_change) {
@@ -51,6 +58,8 @@ bool uinfo_save(Uinf& changed, bool local_change) {
         tmsg("Ignoring uinfo_save() on identical version number\n");
         return true;
     }
+    if (local && !equal_nocase(uinfo_email(stored), uinfo_email(changed)))
+        changed.flags2 = (changed.flags2 & ~email_was_taken) | (is_taken(uinfo_email(changed)) ? email_was_taken : 0);
     const bool renamed = uinfo_display(stored) != uinfo_display(changed);
     const bool locks_out = local && stored && loggedin_change_locks_out(*stored, changed);
     uinfo_save_to_external_process(stored, changed);  // clears pass_changed

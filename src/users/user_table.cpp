@@ -76,6 +76,7 @@ struct user_table {
     // Under name_key. Deleted users may share a name with the living.
     std::pmr::unordered_multimap<size_t, Uinf*> by_name{&region};
     std::pmr::unordered_multimap<size_t, Uinf*> by_display{&region};  // under the hash of the display name
+    std::pmr::unordered_multimap<size_t, Uinf*> by_email{&region};    // likewise; only ours
     std::unordered_map<int, int> max_uid;                             // for each host id
     int total = 0, total_local = 0;
     int first_local_uid = -1;
@@ -118,9 +119,14 @@ size_t display_key(const Uinf& user) {
     return text_hash_nocase()(uinfo_display(user));
 }
 
+size_t email_key(const Uinf& user) {
+    return text_hash_nocase()(uinfo_email(user));
+}
+
 void link_names(Uinf& user) {
     table->by_name.emplace(name_key(user.hid, uinfo_user(user)), &user);
     if (!uinfo_display(user).empty()) table->by_display.emplace(display_key(user), &user);
+    if (uinfo_is_local(user) && !uinfo_email(user).empty()) table->by_email.emplace(email_key(user), &user);
 }
 
 void unlink(std::pmr::unordered_multimap<size_t, Uinf*>& index, size_t key, const Uinf& user) {
@@ -132,10 +138,12 @@ void unlink(std::pmr::unordered_multimap<size_t, Uinf*>& index, size_t key, cons
 void unlink_names(const Uinf& user) {
     unlink(table->by_name, name_key(user.hid, uinfo_user(user)), user);
     unlink(table->by_display, display_key(user), user);
+    unlink(table->by_email, email_key(user), user);
 }
 
 void update(Uinf& stored, const Uinf& changed) {
-    const bool renamed = uinfo_user(stored) != uinfo_user(changed) || uinfo_display(stored) != uinfo_display(changed);
+    const bool renamed = uinfo_user(stored) != uinfo_user(changed) || uinfo_display(stored) != uinfo_display(changed) ||
+                         uinfo_email(stored) != uinfo_email(changed);
     count(stored, -1);
     if (renamed) unlink_names(stored);
     uinfo_zdup_changed(stored, changed);
@@ -230,6 +238,13 @@ void user_for_each_displayed(std::string_view name, const std::function<bool(Uin
     for (auto [entry, last] = table->by_display.equal_range(text_hash_nocase()(name)); entry != last; ++entry) {
         Uinf& user = *entry->second;
         if (equal_nocase(uinfo_display(user), name) && !uinfo_deleted(user) && !visit(user)) return;
+    }
+}
+
+void user_for_each_mailed_at(std::string_view address, const std::function<bool(Uinf&)>& visit) {
+    for (auto [entry, last] = table->by_email.equal_range(text_hash_nocase()(address)); entry != last; ++entry) {
+        Uinf& user = *entry->second;
+        if (equal_nocase(uinfo_email(user), address) && !uinfo_deleted(user) && !visit(user)) return;
     }
 }
 
@@ -350,6 +365,7 @@ void uinfo_hash_reserve(int64_t users) {
     const int64_t room = std::min<int64_t>(std::max<int64_t>(users, user_hash_num()), max_users_reserved);
     table->by_name.reserve(room);
     table->by_display.reserve(room);
+    table->by_email.reserve(room);
 }
 
 void uinfo_hash_free() {

@@ -15,7 +15,9 @@
 
 Uinf* uinfo_find(int hid, int uid, bool even_deleted = false);
 Uinf* uinfo_find_name(int hid, std::string_view name, bool even_deleted = false);  // in any case; the living first
-void user_for_each_displayed(std::string_view name, const std::function<bool(Uinf&)>& visit);  // in any case, until false
+void user_for_each_displayed(std::string_view name,
+                             const std::function<bool(Uinf&)>& visit);  // in any case, until false
+void user_for_each_mailed_at(std::string_view address, const std::function<bool(Uinf&)>& visit);  // likewise; only ours
 std::optional<Uinf> uinfo_find_dup(int hid, int uid, bool even_deleted = false);
 
 int users_num_total();  // of all servers; neither count includes the deleted

@@ -403,6 +403,54 @@ TEST(MailIn, FilesForMoreMembersThanTheDiskHasRoomForBecomeLinks) {
     EXPECT_HAS(site.relay.wait_for("[Many]").text, "Attachment: http://");
 }
 
+TEST(MailIn, AnArticleWhoseMailsFindNoRoomStaysInTheGroupAndItsAuthorIsTold) {
+    mail_site site("min_free_disk_space 1 MB\n", 60'000);
+    if (!site.server.disk().mounted()) GTEST_SKIP() << "This machine allows no mounts";
+    std::vector<member_struct> members;
+    for (int n = 1; n <= 100; n++)
+        members.push_back({.hid = 0, .uid = -n, .email = "m" + std::to_string(n) + "@x", .sendmail = true});
+    write_members(site.server.dir(), 1, members);
+    ASSERT_TRUE(site.start() && site.ann.create());
+    line_talk talk = site.reader(&site.ann);
+    EXPECT_HAS(talk.post(article("Long", "", str_join(lines(900, std::string(70, 'x')), "\n"))), "240 ");
+    EXPECT_TRUE(site.server.wait_for("users/u0/1/m0/m0.dat", "not mailed to the members of Tests"));
+    EXPECT_HAS(talk.post(article("Short")), "240 ");
+    EXPECT_TRUE(site.relay.wait_for("<m100@x>"));
+    EXPECT_EQ(site.relay.mails().size(), members.size());
+}
+
+TEST(MailIn, OnlyAdministratorsHaveTheMailThatProvesWhoOwnsTheSite) {
+    mail_site site;
+    write_groups(site.server.dir(), {news_group(1, "local.test Tests"), news_group(2, "hostmaster Hosts")});
+    ASSERT_TRUE(site.start() && site.ann.join());
+    test_user eve(site.server, "postmaster"), chief(site.server, "webmaster");  // accounts from before
+    ASSERT_TRUE(eve.join() && chief.join());
+    site.server.command("cmd_admin_webmaster");
+    const auto make_group = [](test_user& owner) {
+        return owner.send("r_newgroup", {{"title", "Site"}, {"usenet", "administrator"}, {"defaultpost", "on"}}).body;
+    };
+    EXPECT_HAS(make_group(eve), "Only an administrator");
+    EXPECT_HAS(make_group(site.ann), "has been created");
+    const form_fields account = {{"cmd", "r_newuser"}, {"user", "Admin"}, {"pass", "abcdefgh"}, {"pass2", "abcdefgh"}};
+    EXPECT_HAS(site.server.post(account).body, "The user name admin is taken");
+
+    line_talk talk = site.smtp();
+    for (const char* name : {"postmaster", "HostMaster", "admin", "webmaster", "administrator"})
+        EXPECT_EQ(talk.mail("ca@x", {name}, letter("", name)), delivered) << name;
+    EXPECT_EQ(site.messages_of(site.ann.uid).size(), 3u);
+    EXPECT_EQ(site.messages_of(eve.uid).size(), 0u);
+    EXPECT_EQ(site.last_message_of(chief.uid).text, "webmaster\r\n");
+    EXPECT_EQ(site.group(1).max, 0);
+    EXPECT_EQ(site.group(2).max, 1);
+
+    // Answers reach him all the same.
+    eve.send("u_send_message", {{"to", "far@y.test"}, {"message", "Hello"}});
+    const std::string number = "user_" + std::to_string(eve.uid);
+    EXPECT_EQ(site.relay.wait_for("far@y.test").from, "<" + number + "@test.example>");
+    EXPECT_EQ(talk.mail("far@y.test", {number}, letter()), delivered);
+    EXPECT_EQ(site.messages_of(eve.uid).size(), 1u);
+}
+
 TEST(MailIn, AFullDiskMeansTryLater) {
     mail_site site("min_free_disk_space 0\n", 16'000);
     if (!site.server.disk().mounted()) GTEST_SKIP() << "This machine allows no mounts";

@@ -201,6 +201,63 @@ TEST_F(MailOut, AUsersMailComesBackToHimWhateverHisAddressAndWhomeverHeAccepts) 
     EXPECT_EQ(relay.wait_for("there@y.test").header("X-Parlevo-Sender"), "");
 }
 
+TEST_F(MailOut, NobodyWritesFromAnAddressThatAnotherAccountHadFirst) {
+    server.set("email_from robot@test.example\n");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), eve(server, "eve"), bob(server, "bob");
+    ASSERT_TRUE(ann.join() && eve.join() && bob.join());
+    const auto set_address = [](test_user& user, const std::string& address) {
+        user.send("r_setuser", {{"uid", std::to_string(user.uid)}, {"email", address}});
+    };
+    const auto sends_from = [&](test_user& user) {
+        static int count = 0;
+        const std::string to = "to" + std::to_string(++count) + "@y.test",
+                          to_too = "too" + std::to_string(count) + "@y.test";
+        user.send("u_send_message", {{"to", to}, {"message", "Hello"}});
+        user.send("r_send_email", {{"to", to_too}, {"text", "Hello"}});
+        const std::string from = relay.wait_for(to).from;
+        EXPECT_TRUE(contains(relay.wait_for(to_too).header("From"), from));
+        return from;
+    };
+    set_address(bob, "bob@corp.test");
+    set_address(eve, "Bob@Corp.test");  // hers is the older account
+    EXPECT_EQ(sends_from(eve), "<robot@test.example>");
+    set_address(ann, "ann@y.test");
+    eve.send("r_newgroup", {{"title", "News"}});
+    eve.send("r_members_set", {{"gid", "1"},
+                               {"c_i_0", "1"},
+                               {"c_hid_0", "1"},
+                               {"c_uid_0", "1"},
+                               {"c_display_0", "Ann"},
+                               {"c_email_0", "on"}});
+    eve.send("r_post", {{"gid", "1"}, {"subject", "Offer"}, {"message", "Hello"}});
+    EXPECT_TRUE(contains(relay.wait_for("ann@y.test").header("From"), "<robot@test.example>"));
+    EXPECT_EQ(sends_from(bob), "<bob@corp.test>");
+    set_address(bob, "bob@home.test");
+    EXPECT_EQ(sends_from(eve), "<Bob@Corp.test>");
+}
+
+TEST(MailOutOnSmallDisk, AFileForAListOfAddressesIsRefusedWhole) {
+    test_server server("smtp_host 127.0.0.1:" + std::to_string(free_port()) + "\nmin_free_disk_space 1 MB\n", 60'000);
+    if (!server.disk().mounted()) GTEST_SKIP() << "This machine allows no mounts";
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann", desktop_client), bob(server, "bob", desktop_client);
+    ASSERT_TRUE(ann.join() && bob.join());
+    const auto send = [](test_user& user, const std::string& to) {
+        return user
+            .upload("u_send_message", {{"to", to}, {"message", "Look"}},
+                    {{"attach", "a.bin", "application/octet-stream", std::string(1'000'000, 'x')}})
+            .body;
+    };
+    std::string list = "bob";
+    for (int n = 0; n < 9; n++) list += ",a" + std::to_string(n) + "@x.test";
+    EXPECT_TRUE(contains(send(ann, list), "Too much mail is waiting to be sent"));
+    EXPECT_FALSE(server.exists(queue_file) || server.exists("users/u0/2/m0/m0.dat"));
+    EXPECT_TRUE(contains(send(ann, "a1@x.test"), "result success"));
+    EXPECT_TRUE(contains(send(ann, "a1@x.test"), "Too much mail is waiting to be sent"));
+    EXPECT_TRUE(contains(send(bob, "a1@x.test"), "result success"));
+}
+
 TEST_F(MailOut, AHugeMailGoesWholeAtTheRelaysPaceWhileRequestsAreServed) {
     listener slow_relay;
     server.set("max_tcp_data_size 100000\nsmtp_host 127.0.0.1:" + std::to_string(slow_relay.port()) + "\n");

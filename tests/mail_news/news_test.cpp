@@ -166,6 +166,21 @@ TEST(News, APasswordOpensOnlyTheAccountThatItWasCheckedFor) {
               lines({"281 OK", "381 Password Required", "411 you are not allowed to read that group"}));
 }
 
+TEST(News, ANewPasswordEndsWhatTheOldOneOpened) {
+    mail_site site("nntp_must_auth true\n");
+    write_groups(site.server.dir(), {news_group(1, "local.test Tests", {group_flag::isprivate})});
+    ASSERT_TRUE(site.start() && site.ann.join() && site.bob.create());
+    line_talk reading = site.reader(&site.ann), posting = site.reader(&site.ann), other = site.reader(&site.bob);
+    EXPECT_EQ(reading.say("GROUP local.test"), "211 1 0 0 local.test group selected");
+    EXPECT_EQ(posting.say("POST"), "340 Command DATA Start mail input; end with <CRLF>.<CRLF>");
+    site.ann.send("r_setuser", {{"uid", "1"}, {"pass", "new-secret"}, {"pass2", "new-secret"}});
+    EXPECT_HAS(reading.say("GROUP local.test"), "480 ");
+    EXPECT_HAS(posting.say(article("Stolen") + "\n."), "441 ");
+    EXPECT_EQ(other.say("GROUP local.test"), "411 you are not allowed to read that group");
+    site.ann.password = "new-secret";
+    EXPECT_EQ(site.reader(&site.ann).say("GROUP local.test"), "211 1 0 0 local.test group selected");
+}
+
 TEST(News, ARefusedPostLeavesNothingAndSaysWhyInOneLine) {
     mail_site site("max_file_size 1000\nmax_daily_anonymous_nntp_posts_per_ip 4\ndiscussion_reject_words drat\n");
     write_groups(site.server.dir(),

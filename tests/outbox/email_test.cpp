@@ -104,6 +104,29 @@ TEST_F(Email, NoPartOfAMailStaysBehindToJoinTheNext) {
     EXPECT_EQ(email_getone()->recipient, "<third@x>");
 }
 
+TEST_F(Email, WhatWaitsLeavesRoomForOtherSendersAndAlwaysForTheSystem) {
+    constexpr int ann = 1, bob = 2;
+    constexpr int64_t huge = int64_t{1} << 50;
+    const auto has_room = [](int payer) { return !mail_room_check(payer, 1); };
+    mail_room_take(ann, 0, huge);
+    mail_room_take(ann, 70, huge);
+    EXPECT_TRUE(!has_room(ann) && has_room(bob));
+    EXPECT_FALSE(email_message("a@x", "b@x", "s", "text", email_privacy::ordinary, ann));
+    EXPECT_EQ(take_queue(), "");
+
+    mail_room_step_back(0, 0);
+    mail_room_free(71);
+    EXPECT_FALSE(has_room(ann)) << "one is still to be tried again";
+    mail_room_take_up_later();
+    EXPECT_FALSE(has_room(ann));
+    mail_room_free(1);
+    EXPECT_TRUE(has_room(ann));
+
+    dir.load("min_free_disk_space 1000000 GB\n");
+    EXPECT_FALSE(email_message("a@x", "b@x", "s", "text", email_privacy::ordinary, bob));
+    EXPECT_TRUE(email_message("a@x", "b@x", "s", "text"));
+}
+
 TEST_F(Email, TheReaderFindsEveryEnvelopeAndRemovesTheDrainedQueue) {
     write_file(queue, "From:a@x\nTo: b@x\n.\n"
                       "X-Parlevo-RCPT-TO: c@x\r\nfrom: \"A <no>\"\r\n <d@x>\r\nTo: b@x\r\n\r\nTo: body@x\r\n.\r\n"

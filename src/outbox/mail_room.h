@@ -1,0 +1,26 @@
+// mail_room.h: how much of the disk may be taken by mails that wait for the relay. Every copy is written whole, so one
+// file for a long list of addresses would fill it, and a relay may be away for days.
+//
+// All of them together take no more than what stays free above the minimum, and each sender has a tenth of what is
+// left: however many there are, the next one finds room. What a start finds in the queue counts for all, but for no
+// sender.
+#pragma once
+
+#include <cstdint>
+
+#include "base/refusal.h"
+
+// Whose room a mail takes: a user's id, or a group's with a minus, for what strangers post there. The system's own
+// mails, such as passwords and alerts, always find room.
+constexpr int system_pays = 0, strangers_pay = INT32_MIN;
+
+refusal mail_room_check(int payer, int64_t bytes);         // ask it for all copies before the first is queued
+int64_t mail_room_bytes(int64_t text, int64_t files = 0);  // what a mail will take; the files as they are
+
+// ---- For the queue, which names a record by its offset
+
+void mail_room_take(int payer, int64_t record, int64_t bytes);
+void mail_room_step_back(int64_t record, int64_t later_record);  // into the file of those that are tried again later
+void mail_room_take_up_later();                                  // that file becomes the queue
+void mail_room_free(int64_t upto);                               // the records before it have gone
+void mail_room_free_all();                                       // the queue begins anew
