@@ -21,6 +21,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/visit_pass.h"
 
 namespace {
 
@@ -75,7 +76,7 @@ void set_article_vars(const umsg& message) {
     const long long item = -(long long)addressees[0].group;
     if (!tpl_set_cmd2(hid, "article_ref", "group_item", "&gid=%d&item=%lld", gid, item)) return;
     tpl_set_cmd2(hid, "article_reply_ref", "cmd_reply", "&gid=%d&item=%lld", gid, item);
-    tpl_set("article_action_ref", hosts_get(hid));
+    tpl_set("article_action_ref", hosts_get(hid) + visit_pass_field('?', hid));
     tpl_set_int("article_gid", gid);
     tpl_set_int("article_item", item);
     tpl_set_on("asks_moderation", umsg_get_request_moderate(message));
