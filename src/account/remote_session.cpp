@@ -226,7 +226,7 @@ void cmd_get_certificate(chan& c) {
 
 const command_table commands{
     {chain::local_user, "visit_server", match::exact, cmd_visit_server},
-    {chain::local_user, 58, "set_my_certificate", match::exact, cmd_set_my_certificate},
+    {chain::local_user, 58, "set_my_certificate", match::exact, cmd_set_my_certificate, sent_from::own_form},
     {chain::local_user, 59, "get_certificate", match::exact, cmd_get_certificate},
 };
 
