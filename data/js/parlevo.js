@@ -24,7 +24,7 @@ const parlevo = (() => {
 
   // What makes a link or control the same one in a newer copy of its page, whose links have a newer token.
   function identity(element) {
-    const address = (element.getAttribute("href") ?? "").replace(/\btok=[^&]*/, "");
+    const address = (element.getAttribute("href") ?? "").replace(/\b(tok|link_pass)=[^&]*/g, "");
     return element.id || [element.tagName, address, element.name, element.value].join(" ");
   }
 

@@ -99,7 +99,8 @@ bool cmd_login_finish(chan& c, const login_result& login) {
     }
     Uinf& user = *login.user;
     keep_choices(user);
-    const login_origin origin{lib_ip_to_int(chan_remote_ip(c)), c.ssl, c.client ? c.client_version : 0};
+    const login_origin origin{lib_ip_to_int(chan_remote_ip(c)), c.ssl, c.client ? c.client_version : 0,
+                              c.head ? c.head->forwarded_for : ""};
     loggedin_entry& session = user_login_complete(user, login.password, form_find_int("set_state"), origin);
     session.repeat_login = is_repeat_login(user.uid);
     user_set_show_features(user.hid, user.uid);

@@ -156,10 +156,10 @@ void search_of_a_user(chan& c) {
 }
 
 const command_table commands{
-    {chain::any_user, 83, "r_search_user_up", match::either, r_search_user_up},
-    {chain::any_user, 84, "r_search_user_down", match::either, r_search_user_down},
-    {chain::any_user, 85, "r_search_user", match::either, search_of_a_user},
-    {chain::any_user, 86, "r_search_user2", match::either, search_of_a_user},
+    {chain::any_user, 83, "r_search_user_up", match::either, r_search_user_up, sent_from::any_page},
+    {chain::any_user, 84, "r_search_user_down", match::either, r_search_user_down, sent_from::any_page},
+    {chain::any_user, 85, "r_search_user", match::either, search_of_a_user, sent_from::any_page},
+    {chain::any_user, 86, "r_search_user2", match::either, search_of_a_user, sent_from::any_page},
     {chain::local_user, 36, "cmd_search_friends", match::either, cmd_search_friends},
 };
 
@@ -178,8 +178,11 @@ void r_search_user(chan& c, bool run, bool as_admin) {
 void r_search_user_cmd(chan& c, bool run, bool as_admin) {
     as_admin |= form_def("admin_search");
     if (as_admin && !cmd_root_check()) return;
-    for (const search_button& button : registered_buttons())
-        if (ispressed(button.name)) return button.pressed(c, as_admin);
+    for (const search_button& button : registered_buttons()) {
+        if (!ispressed(button.name)) continue;
+        if (!as_admin || own_form_check()) button.pressed(c, as_admin);
+        return;
+    }
     if (as_admin) form_add("admin_search", "true");
     search_and_show(c, run, ispressed("r_search_user_down") - ispressed("r_search_user_up"));
 }

@@ -174,11 +174,11 @@ void cmd_delete_user(chan& c) {
 }
 
 const command_table commands{
-    {chain::local_user, 37, "update_details", match::exact, cmd_update_details},
-    {chain::local_user, 115, "u_modify", match::either, cmd_u_modify},
+    {chain::local_user, 37, "update_details", match::exact, cmd_update_details, sent_from::own_form},
+    {chain::local_user, 115, "u_modify", match::either, cmd_u_modify, sent_from::any_page},
     {chain::local_user, 132, "cmd_setup", match::either, cmd_setup},
-    {chain::local_user, 135, "r_setuser", match::either, r_setuser},
-    {chain::local_user, 145, "r_delete_user", match::either, cmd_delete_user},
+    {chain::local_user, 135, "r_setuser", match::either, r_setuser, sent_from::own_form},
+    {chain::local_user, 145, "r_delete_user", match::either, cmd_delete_user, sent_from::own_form},
     {chain::local_user, 151, "user_setup_data", match::exact, cmd_setup},
 };
 

@@ -91,7 +91,7 @@ void set_choices(const chan& c) {
 void cmd_relogin(chan& c) {
     const session_token token = cmd_request_token();
     const bool no_cookie =
-        cmd_require_cookies() && !c.client && cookie_find(&c, session_cookie_name(token.uid)).empty();
+        session_needs_cookie(c) && !c.client && cookie_find(&c, session_cookie_name(token.uid)).empty();
     tpl_set("tok", form_find("tok"));
     tpl_set_on("bad_token", cmd_is_logged_in_elsewhere(token.hid, token.uid));
     if (c.client) return tpl_show("relogin.htm");

@@ -2,17 +2,15 @@
 // and the certificates by which users encrypt for each other.
 //
 // A token stands in every link, so by itself it admits nobody elsewhere either. Another server admits it from the
-// address that his own server knows him by. From any other, as when a proxy stands before one of the two, his browser
-// is sent by way of his own server, whose check it passes, and comes back with a pass that is good once.
-#include <map>
-
+// address that his own server knows him by. From any other, and where a proxy stands before one of the two, it takes a
+// pass (web/visit_pass.h). A link without a good one sends his browser by way of his own server, whose check it passes,
+// and which sends it back with a new one.
 #include "account/cmd_login.h"
 #include "account/command_route.h"
 #include "account/outcome.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
-#include "base/lib_time.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/identity.h"
@@ -29,6 +27,7 @@
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/visit_pass.h"
 
 namespace {
 
@@ -46,10 +45,18 @@ uint32_t address_of(chan& c) {
     return lib_ip_to_int(chan_remote_ip(c));
 }
 
+std::string forwarded_for(const chan& c) {
+    return c.head ? c.head->forwarded_for : "";
+}
+
+Uinf& keep_visitor(chan& c, const Uinf& user, session_token token) {
+    return remote_user_set(user, token.number, address_of(c), forwarded_for(c));
+}
+
 // One whom we know with this token and from this address.
 Uinf* known_visitor(chan& c, session_token token) {
     Uinf* user = remote_user_get(token.hid, token.uid, token.number);
-    return user && remote_user_is_from(token.hid, token.uid, address_of(c)) ? user : nullptr;
+    return user && remote_user_is_from(token.hid, token.uid, address_of(c), forwarded_for(c)) ? user : nullptr;
 }
 
 void serve_visitor(chan& c, Uinf& user, session_token token) {
@@ -76,7 +83,7 @@ void remote_user_lookup_cb(chan& c, session_token token, const wait_answer& answ
     Uinf* known = known_visitor(c, token);
     if (known && !answer.ok) {  // while his server is away he may go on
         const Uinf same = *known;
-        return serve_visitor(c, remote_user_set(same, token.number, address_of(c)), token);
+        return serve_visitor(c, keep_visitor(c, same, token), token);
     }
     if (reply.number == lookup_by_way_of_home) return send_by_way_of_home(c, token, reply.rest);
     std::optional<Uinf> user = reply.number != 0 ? uinfo_parse_from_peer(reply.rest) : std::nullopt;
@@ -88,16 +95,19 @@ void remote_user_lookup_cb(chan& c, session_token token, const wait_answer& answ
         return refuse_visitor(reply.number == 0 ? reply.rest : lang_get("No such user"));
     }
     user_set_is_cached(*user, false);  // for this one request it is fresh, and worth no second question
-    serve_visitor(c, remote_user_set(*user, token.number, address_of(c)), token);
+    serve_visitor(c, keep_visitor(c, *user, token), token);
 }
+
+constexpr const char* shared_address = "0.0.0.0";  // nobody's, so that it never is the one that his server knows
 
 // His address is given only when it is new to us. A server of an earlier version does not look at it, or lets a desktop
 // client in from any until it hears that he is "elsewhere".
 void ask_home_server(chan& c, session_token token) {
     std::string question = str_format("uid=%d&tok=%d&ask_uid=%d", token.uid, token.number, token.uid);
     if (!known_visitor(c, token)) {
-        str_appendf(question, "&address=%s&elsewhere=on&visit_pass=%d", chan_remote_ip(c).c_str(),
-                    form_find_int("visit_pass"));
+        const std::string address = forwarded_for(c).empty() ? chan_remote_ip(c) : shared_address;
+        const int pass = form_find_int(form_def("visit_pass") ? "visit_pass" : "link_pass");
+        str_appendf(question, "&address=%s&elsewhere=on&visit_pass=%d", address.c_str(), pass);
     }
     host_wait_command(c, token.hid, token.hid, "user_lookup", question,
                       [&c, token](const wait_answer& answer) { remote_user_lookup_cb(c, token, answer); });
@@ -105,36 +115,19 @@ void ask_home_server(chan& c, session_token token) {
 
 // ---- Our users there
 
-struct visit_pass {
-    int number = 0, token = 0;
-    time_t expiry = 0;
-};
-constexpr int visit_pass_life_s = 60;
-std::map<std::pair<int, int>, visit_pass> visit_passes;  // by user and server
-
-bool use_visit_pass(const loggedin_entry& session, int hid) {
-    const auto found = visit_passes.find({session.uid, hid});
-    if (found == visit_passes.end() || found->second.number != form_find_int("visit_pass")) return false;
-    const visit_pass pass = found->second;
-    visit_passes.erase(found);
-    return pass.token == session.token && time_now() <= pass.expiry;
-}
-
 // Whether the asking server may take the token from where it came. The desktop client cannot be sent by way of us: if
 // it has another address there, the user follows a link first, which makes that address known.
 bool may_visit(const loggedin_entry& session) {
-    return !form_def("address") || lib_ip_to_int(form_find("address")) == session.client_ip ||
-           use_visit_pass(session, form_find_int("host_id"));
+    const bool same_address = session.forwarded_for.empty() && lib_ip_to_int(form_find("address")) == session.client_ip;
+    return !form_def("address") || same_address ||
+           visit_pass_take(session.uid, session.token, form_find_int("host_id"), form_find_int("visit_pass"));
 }
 
 void cmd_visit_server(chan& c) {
     const int hid = form_find_int("server");
     if (!c.loggedin || !hosts_find(hid)) return cmd_ok_lang(false, "No such server");
-    std::erase_if(visit_passes, [](const auto& each) { return each.second.expiry < time_now(); });
-    const visit_pass pass{user_make_tok(), c.loggedin->token, time_now() + visit_pass_life_s};
-    visit_passes[{c.loggedin->uid, hid}] = pass;
-    cur.reply.location =
-        str_format("%s?%s&visit_pass=%d", hosts_get(hid).c_str(), form_find("query").c_str(), pass.number);
+    cur.reply.location = str_format("%s?%s&visit_pass=%d", hosts_get(hid).c_str(), form_find("query").c_str(),
+                                    visit_pass_give(c.loggedin->uid, c.loggedin->token, hid));
 }
 
 // ---- What other servers ask. The field host_id has been checked to be the sender's.
@@ -233,7 +226,7 @@ void cmd_get_certificate(chan& c) {
 
 const command_table commands{
     {chain::local_user, "visit_server", match::exact, cmd_visit_server},
-    {chain::local_user, 58, "set_my_certificate", match::exact, cmd_set_my_certificate},
+    {chain::local_user, 58, "set_my_certificate", match::exact, cmd_set_my_certificate, sent_from::own_form},
     {chain::local_user, 59, "get_certificate", match::exact, cmd_get_certificate},
 };
 

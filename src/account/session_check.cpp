@@ -1,5 +1,7 @@
 // Whose request this is. A token is in every link, and so in histories and logs: by itself it admits nobody. With it
-// must come the address that the session had last, or the cookie that only the browser of the login has.
+// must come the address that the session had last, or the cookie that only the browser of the login has. An address
+// from which a proxy calls is many people's, so there it must be the cookie. The desktop client keeps none: for it the
+// proxy must name the same address as at the login.
 #include <utility>
 
 #include "account/cmd_login.h"
@@ -30,10 +32,17 @@ namespace {
 constexpr std::string_view session_cookie = "TOKEN_";  // and the user id
 constexpr const char* second_try = "second_try";       // a field of the address that is asked for again
 
+bool proxy_names_another(const loggedin_entry& session, const chan& c) {
+    const std::string named = c.head ? c.head->forwarded_for : "";
+    return !named.empty() && !session.forwarded_for.empty() && named != session.forwarded_for;
+}
+
 // It is the session that says whether a cookie is due: anybody can claim to be the desktop client.
 bool may_use(const loggedin_entry& session, chan& c) {
     const bool same_address = session.client_ip == lib_ip_to_int(chan_remote_ip(c));
-    if (same_address && (session.cookie_token == 0 || !cmd_require_cookies())) return true;
+    const bool is_shared = !session.forwarded_for.empty() || session_needs_cookie(c);
+    const bool address_is_enough = session.cookie_token != 0 ? !is_shared : !proxy_names_another(session, c);
+    if (same_address && address_is_enough) return true;
     if (session_cookie_fits(session, c) && (same_address || cmd_may_log_in_from(c))) return true;
     imsg("The token of user %d came from %s without its cookie\n", session.uid, chan_remote_ip(c).c_str());
     return false;
@@ -42,10 +51,9 @@ bool may_use(const loggedin_entry& session, chan& c) {
 void note_contact(loggedin_entry& session, chan& c) {
     const uint32_t address = lib_ip_to_int(chan_remote_ip(c));
     session.ssl = c.ssl;
-    if (std::exchange(session.client_ip, address) != address)
-        loggedin_write(session);
-    else
-        loggedin_contacted_now(session);
+    if (std::exchange(session.client_ip, address) == address) return loggedin_contacted_now(session);
+    session.forwarded_for = c.head ? c.head->forwarded_for : "";
+    loggedin_write(session);
 }
 
 // The request gets no token to pass on.
@@ -88,6 +96,10 @@ std::string session_cookie_name(int uid) {
 bool session_cookie_fits(const loggedin_entry& session, const chan& c) {
     return session.cookie_token != 0 &&
            str_to_int(cookie_find(&c, session_cookie_name(session.uid))) == session.cookie_token;
+}
+
+bool session_needs_cookie(const chan& c) {
+    return cmd_require_cookies() || (c.head && c.head->through_proxy);
 }
 
 std::string session_second_address(const chan& c) {

@@ -192,7 +192,8 @@ const command_table commands{
     {chain::no_user, 9, "cmd_newuser", match::either, [](chan& c) { cmd_newuser(c, visitor); }},
     {chain::no_user, 11, "r_newuser", match::either, [](chan& c) { r_newuser(c, visitor); }},
     {chain::no_user, 16, "cmd_fetch_password", match::either, cmd_fetch_password},
-    {chain::local_user, 155, "cmd_newuser_admin", match::either, [](chan& c) { cmd_newuser(c, administrator); }},
+    {chain::local_user, 155, "cmd_newuser_admin", match::either, [](chan& c) { cmd_newuser(c, administrator); },
+     sent_from::any_page},
     {chain::local_user, 156, "r_newuser_admin", match::either, [](chan& c) { r_newuser(c, administrator); }},
 };
 

@@ -22,9 +22,9 @@ void cmd_admin_user_manage(chan& c) {
 }
 
 const command_table commands{
-    {chain::local_user, 15, "cmd_admin_user_manage", match::either, cmd_admin_user_manage},
+    {chain::local_user, 15, "cmd_admin_user_manage", match::either, cmd_admin_user_manage, sent_from::any_page},
     {chain::local_user, 31, "admin_user_modify", match::either,
-     [](chan& c) { cmd_admin_user_modify_do(c, form_find_int("uid")); }},
+     [](chan& c) { cmd_admin_user_modify_do(c, form_find_int("uid")); }, sent_from::any_page},
 };
 
 }  // namespace

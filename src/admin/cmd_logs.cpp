@@ -183,10 +183,10 @@ void cmd_admin_status(chan&) {
 }
 
 const command_table commands{
-    {chain::local_user, 32, "cmd_admin_status", match::either, cmd_admin_status},
-    {chain::admin_user, 12, "cmd_admin_logs", match::either, cmd_admin_logs},
-    {chain::admin_user, 14, "cmd_show_log", match::either, cmd_show_log},
-    {chain::admin_user, 15, "cmd_show_error_log", match::either, cmd_show_error_log},
+    {chain::local_user, 32, "cmd_admin_status", match::either, cmd_admin_status, sent_from::any_page},
+    {chain::admin_user, 12, "cmd_admin_logs", match::either, cmd_admin_logs, sent_from::any_page},
+    {chain::admin_user, 14, "cmd_show_log", match::either, cmd_show_log, sent_from::any_page},
+    {chain::admin_user, 15, "cmd_show_error_log", match::either, cmd_show_error_log, sent_from::any_page},
 };
 
 }  // namespace

@@ -315,9 +315,14 @@ void as_root(chan&) {
     if (cmd_root_check()) handler();
 }
 
+constexpr sent_from pages_for(manager_cmd_type type) {
+    return type == report ? sent_from::any_page : sent_from::as_usual;
+}
+
 template <size_t... row>
 constexpr std::array<command_row, std::size(rows)> commands_of(std::index_sequence<row...>) {
-    return {command_row{chain::admin_user, rows[row].command, match::either, as_root<rows[row].handler>}...};
+    return {command_row{chain::admin_user, rows[row].command, match::either, as_root<rows[row].handler>,
+                        pages_for(rows[row].type)}...};
 }
 
 const command_table manager_commands(commands_of(std::make_index_sequence<std::size(rows)>()));
@@ -325,9 +330,9 @@ const command_table manager_commands(commands_of(std::make_index_sequence<std::s
 const command_table commands{
     {chain::local_user, 1, "exit", match::either, as_root<cmd_server_stop>},
     {chain::admin_user, 4, "cmd_ini_reload2", match::either, as_root<cmd_ini_reload2>},
-    {chain::admin_user, 6, "cmd_status", match::either, as_root<cmd_status>},
+    {chain::admin_user, 6, "cmd_status", match::either, as_root<cmd_status>, sent_from::any_page},
     {chain::admin_user, 7, "cmd_apply_all_friends", match::either, as_root<cmd_apply_all_friends>},
-    {chain::admin_user, 8, "cmd_manager_commands", match::either, as_root<show_manager_commands>},
+    {chain::admin_user, 8, "cmd_manager_commands", match::either, as_root<show_manager_commands>, sent_from::any_page},
     {chain::admin_user, 18, "cmd_add_users", match::either, as_root<cmd_add_users>},
 };
 

@@ -180,7 +180,7 @@ void cmd_set_permissions(chan& c) {
 
 const command_table commands{
     {chain::local_user, 11, "cmd_set_permissions", match::either, cmd_set_permissions},
-    {chain::local_user, 13, "cmd_get_permissions", match::either, cmd_get_permissions},
+    {chain::local_user, 13, "cmd_get_permissions", match::either, cmd_get_permissions, sent_from::any_page},
 };
 
 }  // namespace

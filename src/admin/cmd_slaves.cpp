@@ -175,7 +175,7 @@ const command_table commands{
     {chain::no_user, 29, "cmd_slave_register", match::either, cmd_slave_register},
     {chain::no_user, 30, "r_slave_register", match::either, r_slave_register},
     {chain::admin_user, 16, "cmd_slaves_reload", match::either, cmd_slaves_reload},
-    {chain::admin_user, 17, "cmd_slaves", match::either, cmd_slaves},
+    {chain::admin_user, 17, "cmd_slaves", match::either, cmd_slaves, sent_from::any_page},
     {chain::admin_user, 19, "cmd_slave_save", match::either, cmd_slave_save},
 };
 

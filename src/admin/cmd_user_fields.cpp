@@ -124,7 +124,7 @@ void cmd_admin_save_user_fields(chan& c) {
 }
 
 const command_table commands{
-    {chain::admin_user, 1, "cmd_admin_user_fields", match::either, cmd_admin_user_fields},
+    {chain::admin_user, 1, "cmd_admin_user_fields", match::either, cmd_admin_user_fields, sent_from::any_page},
     {chain::admin_user, 2, "cmd_admin_save_user_fields", match::either, cmd_admin_save_user_fields},
 };
 

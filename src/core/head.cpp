@@ -12,6 +12,7 @@ constexpr size_t longest_line = 4999;
 constexpr size_t longest_path = 199;
 constexpr size_t longest_content_type = 199;
 constexpr size_t longest_host_name = 99;
+constexpr size_t longest_forwarded_for = 23;
 
 void set_length(head& h, std::string_view value) {
     const int length = std::max(str_to_int(value), 0);
@@ -43,6 +44,14 @@ void set_connection(head& h, std::string_view value) {
 
 void set_through_proxy(head& h, std::string_view) {
     h.through_proxy = true;
+    if (h.forwarded_for.empty()) h.forwarded_for = "unknown";
+}
+
+// Each proxy writes the address that called it behind what it was given, which the visitor may have made up.
+void set_forwarded_for(head& h, std::string_view value) {
+    const std::string_view nearest = str_trim(value.substr(value.rfind(',') + 1));
+    h.forwarded_for = nearest.substr(0, longest_forwarded_for);
+    set_through_proxy(h, "");
 }
 
 void set_host(head& h, std::string_view value) {
@@ -88,7 +97,7 @@ constexpr head_field head_fields[] = {
     {"transfer-encoding", set_unclear},
     {"user-agent:", head_user_agent},
     {"via:", set_through_proxy},
-    {"x-forwarded-for:", set_through_proxy},
+    {"x-forwarded-for:", set_forwarded_for},
 };
 
 // Unlike in a form, "+" is itself; so is a "%" without two hexadecimal digits.

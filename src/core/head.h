@@ -38,6 +38,8 @@ struct head {
     bool unclear_length = false;
     bool keep_alive = false;
     bool through_proxy = false;  // which may send the requests of many people over one connection
+    // For whom the nearest proxy sends it: an address, of which 23 bytes are kept, or "unknown". Empty without a proxy.
+    std::string forwarded_for;
     bool no_cache = false;
     std::string content_type;  // at most 199 characters
     std::string cookie;

@@ -30,6 +30,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/visit_pass.h"
 
 namespace {
 
@@ -220,8 +221,8 @@ std::string cmd_group_ref(int hid, int gid) {
 }
 
 std::string cmd_group_command_ref(int hid, int gid, const char* command) {
-    return str_format("%s?cmd=%s&gid=%d&hid=%d&tok=%s", hosts_get(hid).c_str(), command, gid, hid,
-                      cur.user.token.c_str());
+    return str_format("%s?cmd=%s&gid=%d&hid=%d&tok=%s%s", hosts_get(hid).c_str(), command, gid, hid,
+                      cur.user.token.c_str(), visit_pass_field('&', hid).c_str());
 }
 
 // A name that would be taken for a number or for another page, or that a path cannot hold, gives way to the number.

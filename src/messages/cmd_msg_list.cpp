@@ -300,7 +300,7 @@ const command_table commands{
     {chain::local_user, 51, "read_old_messages", match::either, for_user<cmd_read_old_messages<0>>},
     {chain::local_user, 60, "cmd_messages_page_down", match::either, for_user<cmd_read_old_messages<1>>},
     {chain::local_user, 61, "cmd_messages_page_up", match::either, for_user<cmd_read_old_messages<-1>>},
-    {chain::local_user, 62, "cmd_list_broadcasts", match::either, for_user<cmd_list_broadcasts>},
+    {chain::local_user, 62, "cmd_list_broadcasts", match::either, for_user<cmd_list_broadcasts>, sent_from::any_page},
 };
 
 }  // namespace

@@ -21,6 +21,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/visit_pass.h"
 
 namespace {
 
@@ -75,7 +76,7 @@ void set_article_vars(const umsg& message) {
     const long long item = -(long long)addressees[0].group;
     if (!tpl_set_cmd2(hid, "article_ref", "group_item", "&gid=%d&item=%lld", gid, item)) return;
     tpl_set_cmd2(hid, "article_reply_ref", "cmd_reply", "&gid=%d&item=%lld", gid, item);
-    tpl_set("article_action_ref", hosts_get(hid));
+    tpl_set("article_action_ref", hosts_get(hid) + visit_pass_field('?', hid));
     tpl_set_int("article_gid", gid);
     tpl_set_int("article_item", item);
     tpl_set_on("asks_moderation", umsg_get_request_moderate(message));
@@ -162,7 +163,8 @@ const command_table commands{
     {chain::local_user, 86, "show_msg", match::either, for_user<cmd_show_msg>},
     {chain::local_user, 87, "show_msg_content", match::either, cmd_show_msg_content},
     {chain::local_user, 88, "msg_attachment", match::either, for_user<cmd_msg_attachment>},
-    {chain::local_user, 89, "broadcast_attachment", match::either, for_user<cmd_broadcast_attachment>},
+    {chain::local_user, 89, "broadcast_attachment", match::either, for_user<cmd_broadcast_attachment>,
+     sent_from::any_page},
     {chain::local_user, 104, "cmd_messages", match::either, cmd_messages},
     {chain::local_user, 126, "r_msg_delete", match::either, for_user<cmd_msg_delete>},
     {chain::local_user, 127, "r_msg_later", match::either, for_user<cmd_msg_later>},

@@ -130,8 +130,8 @@ void cmd_default_prefs_old(chan&) {
 }
 
 const command_table commands{
-    {chain::local_user, 97, "cmd_default_prefs", match::either, cmd_default_prefs_old},
-    {chain::local_user, 98, "cmd_default_prefs_new", match::either, cmd_default_prefs},
+    {chain::local_user, 97, "cmd_default_prefs", match::either, cmd_default_prefs_old, sent_from::any_page},
+    {chain::local_user, 98, "cmd_default_prefs_new", match::either, cmd_default_prefs, sent_from::any_page},
     {chain::local_user, 99, "cmd_save_default_prefs", match::either, cmd_save_default_prefs},
 };
 

@@ -72,9 +72,9 @@ void cmd_restore_default_prefs(chan& c) {
 
 const command_table commands{
     {chain::local_user, 6, "reload_prefs", match::either, cmd_reload_prefs},
-    {chain::local_user, 38, "restore_default_prefs", match::exact, cmd_restore_default_prefs},
-    {chain::local_user, 39, "cmd_set_prefs", match::either, cmd_set_prefs},
-    {chain::local_user, 95, "cmd_save_prefs", match::either, cmd_save_prefs},
+    {chain::local_user, 38, "restore_default_prefs", match::exact, cmd_restore_default_prefs, sent_from::own_form},
+    {chain::local_user, 39, "cmd_set_prefs", match::either, cmd_set_prefs, sent_from::own_form},
+    {chain::local_user, 95, "cmd_save_prefs", match::either, cmd_save_prefs, sent_from::own_form},
     {chain::local_user, 96, "cmd_prefs", match::either, cmd_prefs},
 };
 

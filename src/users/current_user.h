@@ -25,4 +25,5 @@ void cmd_set_cur_chan(chan& c);         // the connection's user becomes current
 void cmd_set_cur_inf(Uinf* user);       // the record, with its language, template set and time offset
 void cmd_reload_inf(int hid, int uid);  // makes the stored record current again, in the same way
 void cmd_reload_cur_inf();
-void cmd_user_check_input_vars();  // stores the fields set_user_pref_NAME as the current user's preferences
+// Stores the fields set_user_pref_NAME as the current user's preferences, unless another site's page has sent them.
+void cmd_user_check_input_vars();

@@ -54,9 +54,10 @@ struct loggedin_entry {
 
     // Who may use it
     int token = 0;
-    int cookie_token = 0;    // what the browser's cookie must say; 0 for the desktop client, which keeps none
-    uint32_t client_ip = 0;  // of the last request
-    bool ssl = false;        // the last request came over SSL
+    int cookie_token = 0;       // what the browser's cookie must say; 0 for the desktop client, which keeps none
+    uint32_t client_ip = 0;     // of the last request
+    std::string forwarded_for;  // of the request's head, when it first came from there
+    bool ssl = false;           // the last request came over SSL
     time_t last_contact = 0, last_written = 0;
     int login_state = login_state_online;
 
@@ -113,7 +114,8 @@ int user_set_state_translate(int login_state);  // the presence that it asks for
 struct login_origin {
     uint32_t client_ip = 0;
     bool ssl = false;
-    int client_version = 0;  // 0: a browser, which gets a cookie_token
+    int client_version = 0;          // 0: a browser, which gets a cookie_token
+    std::string forwarded_for = {};  // of the request's head
 };
 
 // Logs in a user who has been accepted. One who was logged in keeps his entry, but the old token and connections are

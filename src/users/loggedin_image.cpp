@@ -29,6 +29,7 @@ void for_each_field(Entry& entry, Number number, Text text) {
     number(80, entry.cookie_token);
     number(84, entry.last_written);
     number(92, entry.client_version);
+    text(104, 23, entry.forwarded_for);
     number(132, entry.client_ip);
     number(152, entry.listen_port);
     text(156, 29, entry.listen_address);

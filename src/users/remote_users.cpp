@@ -15,6 +15,7 @@ struct remote_user {
     Uinf user;
     int token = 0;
     uint32_t address = 0;  // as lib_ip_to_int gives it
+    std::string forwarded_for = {};
     time_t last_used = 0, confirmed = 0;
     page_note note = {};
 };
@@ -28,11 +29,12 @@ remote_user* find_visitor(int hid, int uid) {
 
 }  // namespace
 
-Uinf& remote_user_set(const Uinf& user, int token, uint32_t address) {
+Uinf& remote_user_set(const Uinf& user, int token, uint32_t address, std::string_view forwarded_for) {
     remote_user& kept = visitors[{user.hid, user.uid}];
     if (kept.token != 0 && kept.token != token) user_clear_chan_inf(kept.user);
     const time_t now = time_now();
-    kept = {user, token, address, now, now, kept.token == token ? std::move(kept.note) : page_note{}};
+    page_note note = kept.token == token ? std::move(kept.note) : page_note{};
+    kept = {user, token, address, std::string(forwarded_for), now, now, std::move(note)};
     return kept.user;
 }
 
@@ -43,9 +45,9 @@ Uinf* remote_user_get(int hid, int uid, int token) {
     return &kept->user;
 }
 
-bool remote_user_is_from(int hid, int uid, uint32_t address) {
+bool remote_user_is_from(int hid, int uid, uint32_t address, std::string_view forwarded_for) {
     const remote_user* kept = find_visitor(hid, uid);
-    return kept && kept->address == address;
+    return kept && kept->address == address && kept->forwarded_for == forwarded_for;
 }
 
 bool remote_user_is_due(int hid, int uid) {

@@ -6,15 +6,17 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 struct page_note;
 struct Uinf;
 
-Uinf& remote_user_set(const Uinf& user, int token,
-                      uint32_t address);             // confirmed now; in place of what was kept of him
+// Confirmed now; in place of what was kept of him. Behind a proxy it has to name him too (forwarded_for in
+// core/head.h).
+Uinf& remote_user_set(const Uinf& user, int token, uint32_t address, std::string_view forwarded_for = {});
 Uinf* remote_user_get(int hid, int uid, int token);  // counts as a use
 
-bool remote_user_is_from(int hid, int uid, uint32_t address);
+bool remote_user_is_from(int hid, int uid, uint32_t address, std::string_view forwarded_for);
 bool remote_user_is_due(int hid, int uid);  // to be asked about again
 void remote_user_forget(int hid, int uid);
 

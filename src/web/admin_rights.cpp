@@ -2,10 +2,12 @@
 
 #include <string>
 
+#include "base/emsg.h"
 #include "base/lib_file.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
+#include "web/own_page.h"
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
@@ -28,11 +30,20 @@ std::string address_past_proxy() {
 }  // namespace
 
 bool cmd_root_check() {
-    if (cur.is_admin_cmd || cur.user.isroot) return true;
+    if (cur.is_admin_cmd || cur.user.isroot) return cur.only_shows || own_form_check();
     if (cur.user.isroot2 && cur.chan)
         cmd_refuse_admin_address(*cur.chan);
     else
         cmd_ok_lang(false, "You must be an administrator to do that");
+    return false;
+}
+
+// Whether the administrator means what comes from his console is for admin/console_origin.h to say.
+bool own_form_check() {
+    const chan* c = cur.chan;
+    if (cur.is_admin_cmd || !c || !c->head || request_is_from_own_form(*c->head)) return true;
+    wmsg("Refused a command of user %d that no form of ours has sent\n", cur.user.uid);
+    cmd_ok_lang(false, "Nothing has been done: that request did not come from a page of this site.");
     return false;
 }
 

@@ -5,7 +5,10 @@
 
 struct chan;
 
-// True for the console, a direct command, and an administrator at an address of the setting admin_from.
+// True for the console, a direct command, and an administrator at an address of the setting admin_from who means it: a
+// browser has to send it from a form of ours, unless the command only shows something.
 // When it says no, it has answered.
 [[nodiscard]] bool cmd_root_check();
+// Only the last of that, for what somebody does to his own account.
+[[nodiscard]] bool own_form_check();
 void cmd_refuse_admin_address(chan& c);  // answers that, and how to admit his address

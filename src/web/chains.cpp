@@ -8,6 +8,7 @@
 #include "base/lib_text.h"
 #include "core/chan.h"
 #include "hosts/hosts.h"
+#include "web/admin_rights.h"
 #include "web/form.h"
 #include "web/reply.h"
 #include "web/request.h"
@@ -93,7 +94,8 @@ bool run_first(std::span<const command_row* const> rows, chan& c, std::string_vi
     for (const command_row* row : rows) {
         if (!matches(*row, cmd)) continue;
         const size_t written = cmd_get_hbuf().size();
-        row->handler(c);
+        cur.only_shows = row->from == sent_from::any_page && cmd == row->name;
+        if (row->from != sent_from::own_form || own_form_check()) row->handler(c);
         if (row->kind != match::pre_action || cmd_get_hbuf().size() != written) return true;
     }
     return false;
@@ -122,6 +124,12 @@ host_command_table::host_command_table(std::initializer_list<host_command_row> r
 
 std::span<const command_row> chain_rows(chain which) {
     return indexed_chain(which).rows;
+}
+
+bool command_only_shows(std::string_view cmd) {
+    const auto is_it = [&](const command_row& row) { return row.name == cmd && row.from == sent_from::any_page; };
+    const auto has_it = [&](chain which) { return std::ranges::any_of(chain_rows(which), is_it); };
+    return has_it(chain::any_user) || has_it(chain::local_user) || has_it(chain::admin_user);
 }
 
 bool process_first_commands(chan& c, std::string_view cmd) {

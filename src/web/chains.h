@@ -39,6 +39,14 @@ enum class match {
     pre_action,     // as either, but the chain goes on unless the handler has written an answer
 };
 
+// Whose pages may make a browser send it. A page of a joined server knows the token of whoever visits it, and can send
+// in his name what he could.
+enum class sent_from {
+    as_usual,  // anybody's; but cmd_root_check (admin_rights.h) wants a form of ours
+    any_page,  // past that check too, when "cmd" is the name: it only shows something
+    own_form,  // a form of ours: it changes the account
+};
+
 using command_handler = void (*)(chan& c);
 
 struct command_row {
@@ -47,13 +55,15 @@ struct command_row {
     std::string_view name;  // of two rows of a chain with one name, the second never runs
     match kind;
     command_handler handler;
+    sent_from from;
 
-    constexpr command_row(chain chain_in, std::string_view name_is, match kind_is, command_handler handler_is)
-        : command_row(chain_in, INT_MAX, name_is, kind_is, handler_is) {}
+    constexpr command_row(chain chain_in, std::string_view name_is, match kind_is, command_handler handler_is,
+                          sent_from from_is = sent_from::as_usual)
+        : command_row(chain_in, INT_MAX, name_is, kind_is, handler_is, from_is) {}
     // Only where a request may match another row too, and the order decides: it stands before those without a position.
     constexpr command_row(chain chain_in, int position_is, std::string_view name_is, match kind_is,
-                          command_handler handler_is)
-        : in(chain_in), position(position_is), name(name_is), kind(kind_is), handler(handler_is) {}
+                          command_handler handler_is, sent_from from_is = sent_from::as_usual)
+        : in(chain_in), position(position_is), name(name_is), kind(kind_is), handler(handler_is), from(from_is) {}
 };
 
 struct command_table {
@@ -83,3 +93,4 @@ bool process_no_or_any_user_commands(chan& c, std::string_view cmd);  // the cha
 void cmd_host(chan& c);  // checks the sender and runs his host command
 
 std::span<const command_row> chain_rows(chain which);  // by position
+bool command_only_shows(std::string_view cmd);         // a row of that name is marked so: sent_from::any_page

@@ -19,6 +19,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/visit_pass.h"
 
 // Declares `text` as the variable arguments after `last`, formatted; va_start works only in the function itself.
 #define FORMAT_ARGUMENTS(text, format, last)                                                                           \
@@ -36,6 +37,10 @@ namespace {
 std::string link(std::string base, std::string_view command, std::string_view extra) {
     base.append("?tok=").append(cur.user.token).append("&cmd=").append(command).append(extra);
     return stringwidth(base, reply_max_text);
+}
+
+std::string link_to(int hid, std::string_view command, const std::string& extra) {
+    return link(hosts_get(hid), command, extra + visit_pass_field('&', hid));
 }
 
 // The console has no token; its pages link back to it.
@@ -163,9 +168,8 @@ void tpl_set_cmd(std::string_view variable, std::string_view command, const char
 
 bool tpl_set_cmd2(int hid, std::string_view variable, std::string_view command, const char* format, ...) {
     FORMAT_ARGUMENTS(extra, format, format);
-    const std::string server = hosts_get(hid);
-    tpl_set(variable, link(server, command, extra));
-    return !server.empty();
+    tpl_set(variable, link_to(hid, command, extra));
+    return hosts_exists(hid);
 }
 
 void tpl_set_cmd_fname(std::string_view variable, std::string_view file_name, std::string_view command,
@@ -189,7 +193,7 @@ std::string cmd_ref(std::string_view command, const char* format, ...) {
 
 std::string cmd_ref2(int hid, std::string_view command, const char* format, ...) {
     FORMAT_ARGUMENTS(extra, format, format);
-    return link(hosts_get(hid), command, extra);
+    return link_to(hid, command, extra);
 }
 
 std::string user_href(int hid, int uid, std::string_view display) {

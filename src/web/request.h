@@ -53,6 +53,7 @@ struct reply_head {
 struct request_state {
     ::chan* chan = nullptr;         // null between requests, and for a command from the command file
     bool is_admin_cmd = false;      // the console or the command file: all rights, and answers in one line
+    bool only_shows = false;        // the command, by its row's mark (chains.h), which any page may lead to
     bool is_zelvik_client = false;  // the desktop client
     int zelvik_client_version = 0;
     int bad_hid = 0, bad_uid = 0;  // whom the token names, as the session check notes it

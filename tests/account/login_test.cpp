@@ -113,6 +113,27 @@ TEST(Login, ATokenNeedsItsAddressOrItsCookie) {
     EXPECT_EQ(bob.send("cmd_token_user").body, "0 Invalid Token\r\n");
 }
 
+TEST(Login, AnAddressThatAProxySharesAmongManyAdmitsNobody) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), bob(server, "bob", desktop_client);
+    const auto named = [](const std::string& address) { return "X-Forwarded-For: " + address + "\r\n"; };
+    ann.extra_headers = named("10.0.0.1");
+    bob.extra_headers = named("10.0.0.2");
+    ASSERT_TRUE(ann.join() && bob.join());
+    test_user anns_thief = ann, bobs_thief = bob;
+    anns_thief.cookies.clear();
+    bobs_thief.extra_headers = named("10.0.0.3");
+    for (const char* sessions_are : {"in memory", "read anew"}) {
+        EXPECT_FALSE(is_in(anns_thief)) << sessions_are;
+        EXPECT_FALSE(is_in(bobs_thief)) << sessions_are;
+        EXPECT_TRUE(is_in(ann)) << sessions_are;
+        EXPECT_TRUE(is_in(bob)) << sessions_are;
+        server.end_by(SIGTERM);
+        ASSERT_TRUE(server.start());
+    }
+}
+
 TEST(Login, GuessersTheBannedAndOneTooManyAreRefused) {
     test_server server("max_online_users 2");
     ASSERT_TRUE(server.start());

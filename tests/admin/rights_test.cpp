@@ -86,6 +86,39 @@ TEST(AdminRights, NobodyElseSeesOrChangesAnything) {
     EXPECT_EQ(stored_state(server), before);
 }
 
+// It knows the token of the administrator who visits it.
+TEST(AdminRights, APageOfAnotherServerUsesNoneOfThemButLinksToThePagesWork) {
+    test_server server;
+    write_groups(server.dir(), {test_group(1, "comp.misc General")});
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann");
+    ASSERT_TRUE(ann.join());
+    const std::string before = stored_state(server), browser = "User-Agent: Mozilla/5.0\r\nHost: ours.example:81\r\n";
+    std::vector<std::string> commands = all_commands();
+    commands.insert(commands.end(), {"r_setuser", "update_details", "r_delete_user", "cmd_save_prefs"});
+    for (const std::string& command : commands) {
+        ann.extra_headers = browser + "Origin: http://theirs.example:81\r\n";
+        ann.send(command, mischief);
+        ann.send("delete_groups", with(mischief, {{command, "1"}}));
+        ann.extra_headers = browser;  // a link says nothing of its page
+        ann.get("cmd=" + command + "&" + form_text(mischief));
+        ann.get("cmd=" + command + "&title=Mine&add_members=1&c_i_1=1&c_hid_1=1&c_uid_1=1");
+        ann.get("cmd=r_setuser&" + command + "=1&" + form_text(mischief));
+    }
+    EXPECT_EQ(stored_state(server), before);
+
+    EXPECT_TRUE(contains(ann.get("cmd=main_config").body, "class=\"admin\""));
+    EXPECT_TRUE(contains(ann.get("cmd=cmd_ini_reload").body, "Nothing has been done"));
+    ann.get("cmd=cmd_friends&set_user_pref_page_size=37");
+    ann.extra_headers += "Referer: http://ours.example:81/parlevo?cmd=show_msg\r\n";
+    EXPECT_TRUE(contains(ann.get("cmd=cmd_ini_reload").body, "Nothing has been done"));
+    EXPECT_FALSE(contains(ann.get("cmd=cmd_prefs").body, "value=\"37\""));
+    ann.extra_headers = browser + "Origin: http://ours.example:81\r\n";
+    EXPECT_TRUE(contains(ann.send("cmd_ini_reload").body, "reloaded OK"));
+    ann.send("r_setuser", {{"display", "Anna"}});
+    EXPECT_TRUE(contains(server.command("cmd_list_users"), "Anna")) << ann.last.body;
+}
+
 // The console is offered the users' commands too, and has no account for them to work on.
 TEST(AdminRights, NoCommandMindsThatTheConsoleIsNoUser) {
     test_server server;

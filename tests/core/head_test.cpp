@@ -73,6 +73,22 @@ TEST(Head, ALengthThatAProxyMayReadInAnotherWayIsNotTaken) {
         EXPECT_EQ(head_parse(std::string("POST / HTTP/1.1\r\n") + lines + "\r\n\r\n").unclear_length, unclear) << lines;
 }
 
+TEST(Head, OfSeveralProxiesTheNearestSaysForWhomItCalls) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"Host: x", ""},
+        {"X-Forwarded-For: 10.0.0.1", "10.0.0.1"},
+        {"Via: 1.1 a\r\nX-Forwarded-For: made-up, 10.0.0.1 \r\nForwarded: for=10.0.0.2", "10.0.0.1"},
+        {"X-Forwarded-For: made-up\r\nX-Forwarded-For: 2001:db8:85a3::8a2e:370:7334", "2001:db8:85a3::8a2e:370"},
+        {"X-Forwarded-For: 10.0.0.1,", "unknown"},
+        {"Via: 1.1 a", "unknown"},
+    };
+    for (const auto& [lines, named] : cases) {
+        const head h = head_parse(std::string("GET / HTTP/1.1\r\n") + lines + "\r\n\r\n");
+        EXPECT_EQ(h.forwarded_for, named) << lines;
+        EXPECT_EQ(h.through_proxy, *named != '\0') << lines;
+    }
+}
+
 TEST(Head, HeadersKeepTheirCaseAndTheirLimits) {
     std::string cookie = "qz_pass=" + std::string(1000, 'C');
     head h = head_parse(

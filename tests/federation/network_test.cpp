@@ -104,6 +104,36 @@ TEST_F(Network, ATokenIsWorthNothingElsewhereFromAnAddressThatItsServerDoesNotKn
     EXPECT_FALSE(contains(moved.visit(back).body, "bob"));
 }
 
+// To each server all its visitors come from the same address.
+TEST_F(Network, BehindProxiesALinkOfHisOwnServerLetsAUserIn) {
+    cid.send("r_newgroup", {{"title", "Workshop"}, {"isworld", "on"}, {"days", "10"}});
+    const auto by_proxy_for = [](test_user user, const std::string& address) {
+        user.address = "127.0.0.2";
+        user.extra_headers = "X-Forwarded-For: " + address + "\r\n";
+        return user;
+    };
+    test_user dan = by_proxy_for(test_user(servers[2], "dan"), "10.0.0.1");
+    ASSERT_TRUE(dan.join());
+    std::string link;
+    ASSERT_TRUE(eventually([&] {
+        const std::string page = dan.get("cmd=r_search_group&search_text=").body;
+        link = match_of(page, "(/parlevo[?][^\"]*&link_pass=[0-9]+)").value_or("");
+        return !link.empty();
+    })) << dan.last.body;
+
+    const auto sees_group = [](test_user visitor, const std::string& target) {
+        return contains(visitor.visit(target).body, "Workshop");
+    };
+    const test_user there = by_proxy_for(dan.visiting(servers[3]), "10.0.0.1");
+    const test_user thief = by_proxy_for(there, "10.0.0.3");
+    const std::string bare = "/parlevo?cmd=group_items&gid=1&tok=" + dan.token;
+    EXPECT_FALSE(sees_group(thief, bare));
+    EXPECT_TRUE(sees_group(there, link)) << link;
+    EXPECT_TRUE(sees_group(there, bare));
+    EXPECT_FALSE(sees_group(thief, bare));
+    EXPECT_FALSE(sees_group(thief, link));
+}
+
 TEST_F(Network, TheUsersOfALostSlaveGoOfflineAndTheirFriendsAreToldOfUndeliveredMessages) {
     befriend(ann, cid);
     befriend(bob, cid);

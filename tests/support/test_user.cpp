@@ -76,7 +76,7 @@ http_reply test_user::post(const form_fields& fields) {
 std::string test_user::headers() const {
     std::string line;
     for (const auto& [cookie, value] : cookies) line += (line.empty() ? "Cookie: " : "; ") + cookie + "=" + value;
-    return line.empty() ? "" : line + "\r\n";
+    return (line.empty() ? "" : line + "\r\n") + extra_headers;
 }
 
 form_fields test_user::with_session(std::string_view command, form_fields fields) const {

@@ -24,6 +24,7 @@ public:
     std::string version;
     std::string address = "127.0.0.1";  // where his requests come from: any of 127.*
     std::map<std::string, std::string> cookies;
+    std::string extra_headers;  // of each request: "Referer: ...\r\n"
 
     // From the last login that succeeded
     int hid = 0, uid = 0;
