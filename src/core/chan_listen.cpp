@@ -108,10 +108,11 @@ void follow_bind_address() {
 
 // Null when there is no place for it, even after somebody else has given one up.
 chan* new_accepted(int fd) {
-    const std::shared_ptr<chan_caller> caller = chan_caller_at(tcp_get_add(fd));
-    const chan_charge charge(caller);
+    std::shared_ptr<chan_caller> caller = chan_caller_at(tcp_get_add(fd));
     chan_make_room(chan_max_allowed() - 1, caller.get());
-    return chan_new(chan_class::accepted);
+    chan* c = chan_new(chan_class::accepted);
+    if (c) chan_set_caller(*c, std::move(caller));
+    return c;
 }
 
 void admit(const chan& listener, int fd) {

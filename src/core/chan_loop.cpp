@@ -69,14 +69,14 @@ bool stage_is_over() {
 void run_callback(chan& c, chan_callback callback, bool is_read) {
     if (!callback) return;
     dmsg("%s on chan %d\n", is_read ? "read" : "write", c.id);
-    const chan_charge charge(&c);
     kalto_time_cmd_start(is_read, c.id);
-    share_end_ms = std::min(lib_milli_time() + share_ms, stage_end_ms);
+    if (is_read) share_end_ms = std::min(lib_milli_time() + share_ms, stage_end_ms);
     callback(c);
     kalto_time_cmd_end();
 }
 
 void serve(chan& c, bool read, bool write) {
+    const chan_charge charge(&c);
     const bool again = std::exchange(c.read_again, false) && !c.in_turn;
     if (again || read) run_callback(c, c.on_read, true);
     if (!c.is_open() || c.connecting) return;
@@ -202,6 +202,7 @@ void serve_input(chan& c) {
 }
 
 void serve_request(chan& c) {
+    const chan_charge charge(&c);
     run_callback(c, web_request_begin, true);
     if (c.is_open()) serve(c, false, false);
 }

@@ -91,7 +91,7 @@ void chan_set_caller(chan& c, std::shared_ptr<chan_caller> caller) {
 }
 
 chan_charge::chan_charge(std::shared_ptr<chan_caller> caller)
-    : caller_(std::move(caller)), around_(std::exchange(innermost, this)), start_ms_(now_ms()),
+    : caller_(std::move(caller)), around_(std::exchange(innermost, this)), start_ms_(caller_ ? now_ms() : 0),
       charged_before_ms_(charged_ms) {}
 
 chan_charge::chan_charge(const chan* c) : chan_charge(c ? c->caller : nullptr) {}
