@@ -79,6 +79,7 @@ struct web_result {
     std::string_view text;  // the reply's body, or what failed; valid during the call
     chan* channel;          // with a reply only
     bool reached = false;   // the connection took some of it
+    bool timed_out = false;
 };
 using web_result_callback = std::function<void(const web_result&)>;
 

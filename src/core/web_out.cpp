@@ -52,13 +52,15 @@ std::string form_lines(std::string_view boundary) {
 constexpr std::string_view text_lines = "Content-Type: text/plain; unlike=\"multipart/form-data; boundary=none\"\r\n";
 
 // The request is over before its callback runs, which may close the channel and so come round again.
-void end_request(chan& c, bool ok, std::string_view text) {
+void end_request(chan& c, bool ok, std::string_view text, bool timed_out = false) {
     web_result_callback on_result = std::exchange(c.on_result, nullptr);
     c.request_done = true;
     c.type = chan_type::bad;
     c.keep_alive = false;
     c.free_when_closed = true;
-    if (on_result) on_result({c.web_request_id, c.request_arg, ok, true, text, ok ? &c : nullptr, c.written_bytes > 0});
+    if (!on_result) return;
+    chan* channel = ok ? &c : nullptr;
+    on_result({c.web_request_id, c.request_arg, ok, true, text, channel, c.written_bytes > 0, timed_out});
 }
 
 // The lines are those of the head that tell more than the length.
@@ -155,7 +157,7 @@ void web_request_response_process(chan& c) {
 void chan_timeout(chan& c) {
     if (c.type != chan_type::web_request || c.request_deadline > time_now()) return;
     tmsg("web_request time-out on chan %d (web_request_id %d)\n", c.id, c.web_request_id);
-    end_request(c, false, lang_get("No reply received from remote server"));
+    end_request(c, false, lang_get("No reply received from remote server"), true);
     chan_do_close(c);
 }
 

@@ -34,6 +34,7 @@ constexpr mode_t file_mode = 0600;  // private messages wait here
 constexpr time_t longest_wait_s = 30 * 24 * 60 * 60;
 constexpr int64_t small_file_bytes = 16 << 10;
 constexpr time_t longest_breaking_off_s = 60 * 60;
+constexpr time_t rest_s = 60;
 constexpr int last_request_id = 99'999'999;
 constexpr int first_reused_request_id = 1'000'000;
 
@@ -69,6 +70,7 @@ struct tell_queue {
     std::map<int, queued_file> files;        // by number
     int request_id = 0;                      // of the request in flight, or 0
     time_t failed = 0;                       // when it was last tried in vain
+    time_t rests_until = 0;                  // after a command that was not answered
     bool leaves_files = false;               // the first one's, which the other server cannot take
     time_t broken_off = 0;                   // when it first hung up on them
 
@@ -362,7 +364,7 @@ void hosts_must_tell_process(int hid, tell_queue& queue) {
         wmsg("Expiring host_tell entry (%d,%s)", hid, queue.entries.front().command.c_str());
         remove_first_entry(hid, queue);
     }
-    if (queue.entries.empty() || queue.request_id != 0) return;
+    if (queue.entries.empty() || queue.request_id != 0 || time_now() < queue.rests_until) return;
     // Each of a message's many copies sets off a try, and files take time to read.
     if (!queue.entries.front().files.empty() && queue.failed == time_now()) return;
 
@@ -389,6 +391,7 @@ void host_must_tell_callback(const web_result& result) {
     tell_queue& queue = *waiting;
     queue.request_id = 0;
     if (!result.ok) queue.failed = time_now();
+    if (result.timed_out && result.reached) queue.rests_until = time_now() + rest_s;
     const bool has_files = !queue.entries.front().files.empty() && !queue.leaves_files;
     const bool is_page = result.ok && !hosts_is_answer(result.text);
     if (is_page && has_files) return ask_whether_busy(hid, queue);

@@ -1,6 +1,7 @@
 // must_tell.h: host commands that must reach their server even if it is down for days. Each server has a queue in
 // work/host_tell_<hid>.dat (docs/formats.md). Its commands go one at a time and in order; any answer, a refusal too,
-// completes one. When an answer is lost the command comes again, so its handler should bear being run twice.
+// completes one. When an answer is lost the command comes again, so its handler should bear being run twice. A server
+// that takes a command and then says nothing is left alone for a minute: once it wakes up it carries out every copy.
 //
 // Files that go with a command lie in work/ beside the queues, one copy for all the commands that bring it. The queue's
 // limit counts them too, but they never take the place of a command: what finds no room is named in the text instead.

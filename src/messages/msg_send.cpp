@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <map>
 #include <memory>
 #include <set>
 #include <utility>
@@ -16,6 +17,7 @@
 #include "messages/msg_host.h"
 #include "messages/umsg_forward.h"
 #include "user_groups/ugroup_rights.h"
+#include "user_groups/ugroup_sync.h"
 #include "users/online.h"
 #include "users/user_login.h"
 #include "users/user_prefs.h"
@@ -165,11 +167,21 @@ std::optional<umessage_result> deliver_one(const std::shared_ptr<send_run>& run,
     return gateway ? gateway->send(request, run->chan_id, delivery_id) : local_send_messagef(request);
 }
 
+bool is_member_of_ours(const send_run& run, const send_target& target) {
+    const umsg_recipient& to = run.recipients[target.addressed];
+    return to.group > 0 && to.hid == host_id() && target.who.group == 0;
+}
+
+// A member who has deleted his account. His server says so in its own language, but always with his ids at the end.
+bool is_gone_member(const send_run& run, const send_target& target) {
+    return is_member_of_ours(run, target) && !*target.result &&
+           str_trim(target.result->text).ends_with(str_format("(%d:%d)", target.who.hid, target.who.uid));
+}
+
 // Why one target got nothing. Of a user group whose members the sender may not view, it names none.
 std::string failure_line(const send_run& run, const send_target& missed) {
     const umsg_recipient& to = run.recipients[missed.addressed];
-    const bool is_member = to.group > 0 && to.hid == host_id() && missed.who.group == 0;
-    if (is_member && !ugroup_can_view_members(to.uid, run.request.from_hid, run.request.from_uid))
+    if (is_member_of_ours(run, missed) && !ugroup_can_view_members(to.uid, run.request.from_hid, run.request.from_uid))
         return lang_stringf("%s: not all members could be reached", ugroup_display(to.uid).c_str());
     const std::string reason(str_trim(missed.result->text));
     return run.targets.size() == 1 ? reason : missed.who.display + ": " + reason;
@@ -184,7 +196,7 @@ send_outcome outcome_of(const send_run& run) {
         if (has_arrived(result)) reached[each.addressed] = true;
         if (has_arrived(result) && (!success || result.code == delivery::online)) success = &result;
         if (result.code == delivery::not_in_state) filtered = &result;
-        if (result && result.code != delivery::partial) continue;
+        if ((result && result.code != delivery::partial) || is_gone_member(run, each)) continue;
         std::string line = failure_line(run, each);
         if (failures.empty() || failures.back() != line) failures.push_back(std::move(line));
     }
@@ -204,6 +216,19 @@ send_outcome outcome_of(const send_run& run) {
     return outcome;
 }
 
+// No other server tells us when an account of its own is deleted. So the membership ends with this answer.
+void forget_gone_members(const send_run& run) {
+    std::map<int, std::set<user_id>> gone;  // by user group
+    for (const send_target& each : run.targets)
+        if (is_gone_member(run, each)) gone[run.recipients[each.addressed].uid].emplace(each.who.hid, each.who.uid);
+    for (auto& [ugid, users] : gone) ugroup_forget_users(ugid, std::move(users));
+}
+
+void finish(const send_run& run) {
+    forget_gone_members(run);
+    run.done(run.request, outcome_of(run));
+}
+
 bool is_complete(const send_run& run) {
     return std::ranges::all_of(run.targets, [](const send_target& each) { return each.result.has_value(); });
 }
@@ -220,7 +245,7 @@ void take_answer(chan& c, const std::shared_ptr<send_run>& run, const wait_answe
         return wait_park_again(c, ini_get_time(setting::remote_server_timeout), every_target,
                                [&c, run](const wait_answer& next) { take_answer(c, run, next); });
     run->chan_id = 0;
-    run->done(run->request, outcome_of(*run));
+    finish(*run);
 }
 
 void await_answers(chan& c, const std::shared_ptr<send_run>& run) {
@@ -291,7 +316,7 @@ void deliver_and_answer(chan& c, const std::shared_ptr<send_run>& run) {
         if (is_parked && !wait_ticket_holder(asker)) end_without_answer(*run);
         return false;
     };
-    cmd_change_in_turns(c, work, [run] { run->done(run->request, outcome_of(*run)); });
+    cmd_change_in_turns(c, work, [run] { finish(*run); });
 }
 
 // With or without a parked request: `done` is called when the last result is there.
@@ -300,7 +325,7 @@ void end_background(const std::shared_ptr<send_run>& run) {
     run->is_background = false;
     under_way.erase(run);
     const lang_scope language(run->language);
-    run->done(run->request, outcome_of(*run));
+    finish(*run);
 }
 
 bool send_turn(const std::shared_ptr<send_run>& run, const turn& time) {

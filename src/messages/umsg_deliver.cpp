@@ -47,6 +47,7 @@ bool sender_is_local(const umessage_parameters& request) {
     return request.from_hid == host_id() && !request.remote;
 }
 
+// By the ids at the end another server knows that his account is gone (docs/formats.md).
 std::string no_such_user(int hid, int uid) {
     return lang_stringf("No such user (%d:%d)", hid, uid);
 }

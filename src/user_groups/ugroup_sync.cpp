@@ -104,14 +104,18 @@ bool change_member(const ugroup& group, int hid, int uid, std::string_view displ
     return true;
 }
 
-// From a group's list alone, whatever his own says.
-bool leave(int ugid, int uid) {
-    if (!ugroup_is_member(ugid, host_id(), uid, false)) return true;
+// From a group's list alone, whatever their own say.
+bool leave(int ugid, const std::set<user_id>& users) {
+    const auto is_member = [ugid](const user_id& user) {
+        return ugroup_is_member(ugid, user.first, user.second, false);
+    };
+    if (std::ranges::none_of(users, is_member)) return true;
     umember_list list = *ugroup_members_get(ugid);
     for (umember& member : list)
-        if (member.hid == host_id() && member.uid == uid) member.flags |= umember_flag::deleted;
+        if (users.contains({member.hid, member.uid}) && !(member.flags & umember_flag::nested_group))
+            member.flags |= umember_flag::deleted;
     if (umembers_save(ugid, list)) return true;
-    emsg("User %d stays in user group %d\n", uid, ugid);
+    emsg("User %d:%d stays in user group %d\n", users.begin()->first, users.begin()->second, ugid);
     return false;
 }
 
@@ -295,7 +299,7 @@ bool ugroup_delete(int ugid) {
 // What he has left goes from his own list, so that a second call finds only what he has joined since.
 turn_work ugroup_leave_all(int uid) {
     return turns_for_each(user_ugroups_read(uid), [uid](const friend_entry& listed) {
-        if (listed.hid != host_id() || leave(listed.uid, uid))
+        if (listed.hid != host_id() || leave(listed.uid, {{host_id(), uid}}))
             std::ignore = user_ugroup_del(uid, listed.hid, listed.uid);
     });
 }
@@ -303,7 +307,12 @@ turn_work ugroup_leave_all(int uid) {
 turn_work ugroup_leave_unseen(int uid) {
     std::vector<int> ugids;
     for (const auto& [ugid, group] : ugroup_all()) ugids.push_back(ugid);
-    return turns_for_each(std::move(ugids), [uid](int ugid) { leave(ugid, uid); });
+    return turns_for_each(std::move(ugids), [uid](int ugid) { leave(ugid, {{host_id(), uid}}); });
+}
+
+void ugroup_forget_users(int ugid, std::set<user_id> users) {
+    queue.push_back([ugid, users = std::move(users)] { leave(ugid, users); });
+    turns_begin(ugroup_work_queue);
 }
 
 bool user_change_num_ugroups(int uid, int delta) {

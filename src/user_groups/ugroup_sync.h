@@ -5,6 +5,9 @@
 // restricts communication as the group asks.
 #pragma once
 
+#include <set>
+#include <utility>
+
 #include "user_groups/ugroup.h"
 #include "web/turns.h"
 
@@ -47,6 +50,9 @@ void ugroups_join_list(const Uinf& user, std::string_view text, bool force);
 [[nodiscard]] bool ugroup_delete(int ugid);  // the caller works the queue
 turn_work ugroup_leave_all(int uid);         // of a user whose account is being deleted
 turn_work ugroup_leave_unseen(int uid);      // also those that his own list does not name, which it leaves as it is
+
+using user_id = std::pair<int, int>;                          // his server's host id, and his own
+void ugroup_forget_users(int ugid, std::set<user_id> users);  // members whose accounts are gone, on whatever server
 
 // Counts the groups that a user of this server owns. False when he may own no more.
 bool user_change_num_ugroups(int uid, int delta);

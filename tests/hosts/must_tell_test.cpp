@@ -12,6 +12,7 @@
 #include "core/chan_share.h"
 #include "hosts/hosts.h"
 #include "support/data_dir.h"
+#include "support/set_clock.h"
 #include "support/test_network.h"
 
 namespace {
@@ -98,6 +99,30 @@ TEST_F(MustTell, AfterAKillOnlyTheUnansweredCommandComesAgain) {
     EXPECT_TRUE(next().starts_with("cmd%5F1&"));
     answer();
     EXPECT_TRUE(eventually([&] { return !server.exists(queue_file) && !server.exists("work/host_tell_2.old"); }));
+}
+
+// It has the command, and carries it out once it goes on.
+TEST(MustTellRest, AServerThatFallsSilentGetsNoMoreCopiesForAMinute) {
+    data_dir dir;
+    listener peer;
+    set_host_id(1);
+    hosts_set({2, "a", "127.0.0.1", peer.port(), "/parlevo", ""});
+    hosts_must_tell_init();
+    const time_t start = time(nullptr);
+    std::vector<connection> unanswered;
+    const auto write_at = [&](int seconds) {
+        set_clock(start + seconds);
+        chan_idle();
+        EXPECT_TRUE(hosts_must_tell(2, "notice", "n=" + std::to_string(seconds)));
+        for (int pass = 0; pass < 5; pass++) chan_run(10);
+        connection& asker = unanswered.emplace_back(peer.accept(100ms));
+        return asker ? read_reply(asker).body : "";
+    };
+    EXPECT_EQ(write_at(10), lead + "notice&n=10");
+    for (const int seconds : {20, 50, 79}) EXPECT_EQ(write_at(seconds), "") << seconds;
+    EXPECT_EQ(write_at(80), lead + "notice&n=10");
+    hosts_must_tell_free();
+    chan_exit();
 }
 
 // A server that is too busy says so on a page, and so does one for which a request is too large.

@@ -139,6 +139,24 @@ TEST_F(UserGroupOfThreeServers, WhoHasWrittenIsNamedAndNobodyElse) {
     }
 }
 
+// One here who only receives has no list that would name the group. Another server answers in its own language.
+TEST_F(UserGroupOfThreeServers, WhoHasDeletedHisAccountLeavesWithTheNextMessage) {
+    test_user eve(servers[2], "eve");
+    ASSERT_TRUE(eve.join());
+    bob.send("cmd_ugroup_save", {{"ugid", "1"}, {"ugroup_name", "Sales"}, {"mv_1", "2:2:010000000:Eve"}});
+    servers[3].set("languages Deutsch(German)");
+    ASSERT_TRUE(servers[3].reload());
+    const auto members = [&] { return servers[2].read("ugroups/u0xxxx/u0xx/1/members.txt"); };
+    for (test_user* each : {&eve, &cid}) {
+        each->send("r_delete_user", {{"uid", "2"}});
+        EXPECT_HAS(members(), "\n" + std::to_string(each->hid) + ":2:");
+    }
+    EXPECT_HAS(bob.send("u_send_message", to_group("Hello")).body, "success");
+    EXPECT_TRUE(eventually([&] { return !contains(members(), "\n2:2:") && !contains(members(), "\n3:2:"); }));
+    EXPECT_HAS(members(), "\n1:2:");
+    EXPECT_HAS(message_of(dan, 1), "message Hello");
+}
+
 TEST_F(UserGroupOfThreeServers, FilesWaitForAMemberWhoseServerIsAway) {
     const std::string small("a\0b", 3), large(2000, 'x');
     const auto send = [&](const char* text, const std::string& bytes) {
