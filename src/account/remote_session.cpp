@@ -108,6 +108,8 @@ void ask_home_server(chan& c, session_token token) {
         const std::string address = forwarded_for(c).empty() ? chan_remote_ip(c) : shared_address;
         const int pass = form_find_int(form_def("visit_pass") ? "visit_pass" : "link_pass");
         str_appendf(question, "&address=%s&elsewhere=on&visit_pass=%d", address.c_str(), pass);
+    } else if (form_def("link_pass")) {
+        str_appendf(question, "&link_pass=%d", form_find_int("link_pass"));
     }
     host_wait_command(c, token.hid, token.hid, "user_lookup", question,
                       [&c, token](const wait_answer& answer) { remote_user_lookup_cb(c, token, answer); });
@@ -139,6 +141,9 @@ const Uinf* shown_to_others(const Uinf* user) {
 
 void cmd_remote_user_lookup(chan&) {
     const int uid = form_find_int("uid");
+    // It was not needed, but the address with it may be copied.
+    if (const int followed = form_find_int("link_pass"))
+        visit_pass_take(uid, form_find_int("tok"), form_find_int("host_id"), followed);
     bool from_elsewhere = false;
     loggedin_entry* session =
         user_find_loggedin(host_id(), uid, form_find_int("tok"), [&](const loggedin_entry& found) {
@@ -243,7 +248,7 @@ session_check cmd_remote_isloggedin(chan& c) {
     const session_token token = cmd_request_token();
     if (token.hid <= 0 || token.hid == host_id() || token.uid <= 0 || token.number <= 0) return session_check::none;
     Uinf* user = known_visitor(c, token);
-    if (!user || remote_user_is_due(token.hid, token.uid)) {
+    if (!user || remote_user_is_due(token.hid, token.uid) || form_def("link_pass")) {
         ask_home_server(c, token);
         return session_check::answered;
     }

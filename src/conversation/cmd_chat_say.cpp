@@ -64,10 +64,11 @@ saying saying_from_form(const gdat& room) {
     if (said.lines.empty() && !said.file.empty()) said.lines.emplace_back(file_only_line);
 
     const text_halves recipient = str_cut(form_find("sendto"), '_');
+    const int to_uid = str_to_int(recipient.after);
     said.params = {.from_hid = cur.user.hid,
                    .from_uid = cur.user.uid,
-                   .to_hid = str_to_int(recipient.before),
-                   .to_uid = str_to_int(recipient.after),
+                   .to_hid = to_uid > 0 ? str_to_int(recipient.before) : 0,
+                   .to_uid = std::max(to_uid, 0),
                    .reply_to = -1,
                    .moderate = true,
                    .is_encrypted = form_find_int("is_encrypted") != 0,

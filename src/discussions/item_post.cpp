@@ -74,8 +74,9 @@ std::string text_to_store(int gid, std::string_view text, const item_parameters&
     return item_to_lf(whole);
 }
 
+// A line for one user waits for nobody. Without a user it is for all, whatever server it names.
 bool must_wait(const gdat& group, const item_parameters& params) {
-    if (!gdat_is_moderated(group) || !params.moderate || params.to_hid > 0 || params.to_uid > 0) return false;
+    if (!gdat_is_moderated(group) || !params.moderate || params.to_uid > 0) return false;
     return params.from_hid <= 0 || params.from_uid <= 0 ||
            !member_can_moderate(group.gid, params.from_hid, params.from_uid);
 }

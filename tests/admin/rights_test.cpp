@@ -112,6 +112,7 @@ TEST(AdminRights, APageOfAnotherServerUsesNoneOfThemButLinksToThePagesWork) {
     ann.get("cmd=cmd_friends&set_user_pref_page_size=37");
     ann.extra_headers += "Referer: http://ours.example:81/parlevo?cmd=show_msg\r\n";
     EXPECT_TRUE(contains(ann.get("cmd=cmd_ini_reload").body, "Nothing has been done"));
+    ann.get("cmd=cmd_friends&set_user_pref_page_size=37");  // a link in a message
     EXPECT_FALSE(contains(ann.get("cmd=cmd_prefs").body, "value=\"37\""));
     ann.extra_headers = browser + "Origin: http://ours.example:81\r\n";
     EXPECT_TRUE(contains(ann.send("cmd_ini_reload").body, "reloaded OK"));

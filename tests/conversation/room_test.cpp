@@ -142,7 +142,8 @@ TEST_F(Room, TheNextGuestGetsNoneOfTheLastOnesWhispers) {
 TEST_F(Room, AnAcceptedLineComesToAllWithItsFileAndABanEndsThePushes) {
     ASSERT_TRUE(open_room({{"ismoderated", "on"}}));
     pushes anns = listen(ann), bobs = listen(bob), cids = listen(cid);
-    cid.upload("cmd_chat_say", {{"gid", "1"}, {"message", "look"}}, {{"attach", "a.txt", "text/plain", "the file"}});
+    cid.upload("cmd_chat_say", {{"gid", "1"}, {"message", "look"}, {"sendto", "1_0"}},
+               {{"attach", "a.txt", "text/plain", "the file"}});
     EXPECT_HAS(anns.all(), "msg_info 1:1:0:0:0:1:a.txt:");
     EXPECT_HAS(cids.all(), "msg_info 1:1:0:0:0:1:a.txt:");
     EXPECT_LACKS(bobs.all(), "look");

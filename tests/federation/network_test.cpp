@@ -132,6 +132,12 @@ TEST_F(Network, BehindProxiesALinkOfHisOwnServerLetsAUserIn) {
     EXPECT_TRUE(sees_group(there, bare));
     EXPECT_FALSE(sees_group(thief, bare));
     EXPECT_FALSE(sees_group(thief, link));
+
+    const std::string page = dan.get("cmd=r_search_group&search_text=").body;
+    const std::string next = match_of(page, "(/parlevo[?][^\"]*&link_pass=[0-9]+)").value_or("");
+    EXPECT_NE(next, link);
+    EXPECT_TRUE(sees_group(there, next));
+    EXPECT_FALSE(sees_group(thief, next)) << "he did not need that pass, but has used it";
 }
 
 TEST_F(Network, TheUsersOfALostSlaveGoOfflineAndTheirFriendsAreToldOfUndeliveredMessages) {
