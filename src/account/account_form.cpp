@@ -12,6 +12,7 @@
 #include "core/ini.h"
 #include "users/pgroups.h"
 #include "users/popauth.h"
+#include "users/user_create.h"
 #include "users/user_fields.h"
 #include "users/user_login.h"
 #include "users/user_prefs.h"
@@ -246,14 +247,6 @@ user_result read_field(Uinf& user, const user_field& field, account_editor edito
     return {true};
 }
 
-// The full name began as the display name. Until he gives another it goes with that, or his articles keep his old one.
-void keep_names_together(Uinf& user, const Uinf& before, account_editor editor) {
-    const std::string& name = uinfo_name(before);
-    if (!name.empty() && name == uinfo_display(before) && name == uinfo_name(user) &&
-        may_change(*user_field_find("name"), before, editor))
-        uinfo_sets(user, user_text::name, uinfo_display(user));
-}
-
 }  // namespace
 
 bool account_may_modify(const Uinf& user) {
@@ -286,7 +279,8 @@ user_result account_form_read(Uinf& user, account_editor editor) {
         user_result result = read_field(user, field, editor);
         if (first_refusal.ok) first_refusal = std::move(result);
     }
-    keep_names_together(user, before, editor);
+    if (may_change(*user_field_find("name"), before, editor))
+        user_keep_full_name(user, before, uinfo_name(user) != uinfo_name(before));
     return first_refusal;
 }
 

@@ -22,7 +22,7 @@ namespace {
 
 constexpr int pop_port = 110;
 constexpr int max_header_lines = 200;
-constexpr size_t max_header_line_bytes = 4999, max_body_bytes = 9'999'999;
+constexpr size_t max_header_line_bytes = 4999, max_text_bytes = 9'999'999;
 
 struct pop_session;
 using line_handler = void (*)(chan&, pop_session&, std::string_view line);
@@ -37,9 +37,8 @@ struct pop_session {
     int listing_lines = 0, last_number = 0;
 
     int number = 1;  // of the mail in hand; during the listing, of the first behind those that are known
-    std::string uidl = {}, headers = {}, body = {};
+    std::string uidl = {}, headers = {}, text = {};  // the text is the whole mail, when it is wanted
     int header_lines = 0;
-    bool in_body = false;
 
     void expect(line_handler next) { handler = next, expects_status = true; }
     void expect_lines(line_handler next) { handler = next, expects_status = false; }
@@ -58,9 +57,13 @@ void quit(chan& c, pop_session& session) {
 
 void next_mail(chan& c, pop_session& session);
 
+mail_text head_of(const pop_session& session) {
+    return {mail_parse(session.headers + "\n").headers, ""};
+}
+
 // Its header alone: the fields that tell how its body is coded would not fit another.
 received_mail envelope_of(const pop_session& session) {
-    mail_text text = mail_parse(session.headers);
+    mail_text text = head_of(session);
     std::erase_if(text.headers, [](const std::string& header) { return lib_stri_begins_with(header, "Content-"); });
     return mail_decode(mail_join(text));
 }
@@ -71,7 +74,9 @@ void check_email_give_msg(const pop_session& session) {
         return smtp_post_to_user(mail, check.uid, user_display(host_id(), check.uid), never_mail_again, true);
     };
     // Of a mail that cannot be taken, such as one with too large a file, he is told all the same.
-    if (!session.body.empty() && give(mail_decode(session.headers + "\n" + session.body))) return;
+    mail_text mail = head_of(session);
+    mail.body = mime_cut_head(session.text).after;
+    if (!mail.body.empty() && give(mail_decode(mail_join(mail)))) return;
     received_mail notice = envelope_of(session);
     notice.text.body =
         lang_stringf("You have new email at %s", (check.account.user + "@" + check.account.host).c_str()) + "\r\n";
@@ -96,14 +101,13 @@ void on_text_line(chan& c, pop_session& session, std::string_view line) {
         return mail_done(c, session);
     }
     if (line.starts_with('.')) line.remove_prefix(1);
-    if (session.in_body && session.body.size() + line.size() < max_body_bytes) session.body.append(line).append("\n");
-    session.in_body |= line.empty();
+    if (session.text.size() + line.size() < max_text_bytes) session.text.append(line).append("\n");
 }
 
 void end_of_header(chan& c, pop_session& session) {
     const check_email_account& account = session.check.account;
     mail_text header = envelope_of(session).text;
-    for (const std::string& line : mail_parse(session.headers).headers)
+    for (const std::string& line : head_of(session).headers)
         if (lib_stri_begins_with(line, "Content-")) header.headers.push_back(line);
     const bool is_wanted = check_email_match_msg(account.rules, header);
     if (is_wanted && account.send_full_message) {
@@ -128,9 +132,8 @@ void on_header_line(chan& c, pop_session& session, std::string_view line) {
 void on_id(chan& c, pop_session& session, std::string_view reply) {
     session.uidl = str_cut(str_cut(reply, ' ').after, ' ').after.substr(0, max_uidl_bytes);
     session.headers.clear();
-    session.body.clear();
+    session.text.clear();
     session.header_lines = 0;
-    session.in_body = false;
     e_printf(c, "TOP %d 0\r\n", session.number);
     session.expect([](chan&, pop_session& same, std::string_view) { same.expect_lines(on_header_line); });
 }

@@ -62,12 +62,9 @@ void show_words_of_page(received_mail& mail) {
 }  // namespace
 
 mail_text mail_parse(std::string_view text) {
-    mail_text mail;
-    for (std::string_view rest = text; const text_piece line = line_next(rest); text = rest) {
-        if (mime_ends_head(*line)) {
-            mail.body = line->empty() ? rest : text;
-            break;
-        }
+    const text_halves halves = mime_cut_head(text);
+    mail_text mail{{}, std::string(halves.after)};
+    for (std::string_view rest = halves.before; const text_piece line = line_next(rest);) {
         if (lib_isspace(line->front()) && !mail.headers.empty())
             mail.headers.back().append("\n").append(*line);
         else

@@ -23,6 +23,7 @@ namespace {
 constexpr int pop_port = 110;
 constexpr size_t max_queued = 50;  // one more is still taken
 constexpr int quit_wait_s = 1;
+constexpr int late_refusal_s = 4;  // servers hold back the refusal of a password, but hardly longer
 
 struct pop_check {
     std::string name, password;
@@ -30,17 +31,20 @@ struct pop_check {
 };
 
 // What the server's next line answers. `confirm` is QUIT after an accepted password: had a line too many come before,
-// as with a greeting of two, the answer to USER would have looked like that to PASS, whose own one comes now.
+// as with a greeting of two, the answer to USER would have looked like that to PASS, whose own one comes now, and that
+// to QUIT after it.
 enum class step { greeting, user, pass, confirm, quit };
 
 struct conversation {
     int chan_id;
     step at = step::greeting;
-    pop_check check;  // it leaves the queue only once the server has greeted us
+    pop_check check = {};    // it leaves the queue only once the server has greeted us
+    std::string error = {};  // behind an accepted password: of QUIT, unless one more line comes
 };
 
 std::deque<pop_check> queue;
 std::optional<conversation> pop;
+bool has_said_too_much = false;  // the server, ever: an error after an accepted password may then be the true answer
 
 // The password of somebody who has stopped waiting is not sent later.
 void drop_abandoned_checks() {
@@ -119,23 +123,51 @@ void on_bad_line(chan& c, const std::string& line) {
     refuse(c, line);
 }
 
+// The last line that has come before the next question; "" for none.
+std::string take_surplus(chan& c) {
+    std::string last;
+    chan_lines(c, [&](chan&, const std::string& line) {
+        last = line;
+        has_said_too_much |= pop->at != step::quit;
+        return true;
+    });
+    return last;
+}
+
+void on_accepted(chan& c, std::string line) {
+    if (const std::string later = take_surplus(c); !later.empty()) line = later;
+    if (line.starts_with('+'))
+        send_quit(c, step::confirm);
+    else
+        on_bad_line(c, line);
+}
+
+// An error of QUIT is nothing to the password.
+void on_confirm(chan& c, const std::string& line) {
+    const bool is_first = pop->error.empty();
+    if (is_first && line.starts_with('+')) return let_in();
+    if (is_first) pop->error = line;
+    has_said_too_much |= !is_first;
+    if (has_said_too_much || lib_stri_begins_with(line, "-ERR [AUTH]")) on_bad_line(c, std::exchange(pop->error, {}));
+}
+
 bool pop_read_line(chan& c, const std::string& line) {
     dmsg("pop < %s\n", line.c_str());
     if (pop->at == step::quit)
         hang_up();
+    else if (pop->at == step::confirm)
+        on_confirm(c, line);
     else if (!line.starts_with('+'))
         on_bad_line(c, line);
     else if (pop->at == step::greeting)
         send_user(c);
     else if (pop->at == step::user)
         send_password(c);
-    else if (pop->at == step::pass)
-        send_quit(c, step::confirm);
     else
-        let_in();
+        on_accepted(c, line);
     if (!pop || pop->chan_id != c.id) return false;
     // What has come before the question is no answer to it. Behind an accepted password it may be the true one.
-    if (pop->at != step::confirm) chan_lines(c, [](chan&, const std::string&) { return true; });
+    if (pop->at != step::confirm) take_surplus(c);
     return true;
 }
 
@@ -155,6 +187,13 @@ void pop_close(chan& c) {
     const std::optional<pop_check> broken_off = check_is_under_way() ? std::optional(pop->check) : std::nullopt;
     hang_up();
     if (broken_off) tell(*broken_off, false, lang_get("No reply from remote server"));
+}
+
+// Before the login has waited too long.
+bool is_confirmed_by_silence(const chan& c) {
+    const int wait_s = std::min(late_refusal_s, ini_get_time(setting::auth_pop_timeout) / 2);
+    return pop->at == step::confirm && !has_said_too_much &&
+           time_now() > c.last_read + (pop->error.empty() ? wait_s : quit_wait_s);
 }
 
 bool somebody_waits_for(const chan& c) {
@@ -198,6 +237,7 @@ void pop_idle() {
     if (!pop) return;
     drop_abandoned_checks();
     const chan* c = chan_find(pop->chan_id);
+    if (c && is_confirmed_by_silence(*c)) return let_in();
     if (!c || !somebody_waits_for(*c)) hang_up();
 }
 

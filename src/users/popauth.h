@@ -49,5 +49,5 @@ bool auth_ex_cmd(std::string line, std::string shown, std::string_view name);
 
 void auth_run();      // every pass: feeds the programs and delivers their answers
 bool auth_waiting();  // one of them owes an answer
-void pop_idle();      // every second: gives up a POP3 conversation that nobody waits for
+void pop_idle();      // every second: ends a POP3 conversation that has what it wants, or that nobody waits for
 void pop_open();      // every 10 seconds: tries again to reach the POP3 server, when checks are waiting

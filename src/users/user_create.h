@@ -24,6 +24,9 @@ Uinf* user_create(std::string_view name);
 
 // The full name begins as the display name. Where the site has no such field it stays empty: he could not change it.
 void user_begin_full_name(Uinf& user);
+// After a change: the full name goes with the display name until another is given, or his articles keep his old one.
+// One that was given stays, though it may read the same.
+void user_keep_full_name(Uinf& user, const Uinf& before, bool is_given);
 
 // Gives him his first friends, the site's preferences, and the broadcasts and subscriptions for newcomers.
 void user_create_finish(const Uinf& user);

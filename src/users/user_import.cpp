@@ -113,17 +113,14 @@ user_result not_saved(const Uinf& user) {
     return {false, "Could not save user \"" + uinfo_user(user) + "\" - the disk may be full"};
 }
 
-// The full name begins as the display name, and goes with it until somebody gives another.
-void keep_names_together(Uinf& user, const Uinf& before, const value_list& given) {
-    const bool is_given = std::ranges::find(given, "name", &named_value::name) != given.end();
-    if (!is_given && uinfo_name(before) == uinfo_display(before))
-        uinfo_sets(user, user_text::name, uinfo_display(user));
+bool gives_full_name(const value_list& values) {
+    return std::ranges::find(values, "name", &named_value::name) != values.end();
 }
 
 user_result change_account(const Uinf& stored, const value_list& values) {
     Uinf user = stored;
     if (refusal fault = set_values(user, values)) return {false, *fault};
-    keep_names_together(user, stored, values);
+    user_keep_full_name(user, stored, gives_full_name(values));
     if (!uinfo_save(user, true)) return not_saved(user);
     join_groups(user, values);
     return {true};
@@ -313,11 +310,12 @@ void user_parse_authent_values(Uinf& u, std::string_view reply) {
         else
             apply({std::string(uinfo_ext_auth_translate_ext_name(given.name)), given.value}, flag_truth::external);
     }
-    keep_names_together(u, before, applied);
+    user_keep_full_name(u, before, gives_full_name(applied));
     const auto differs = [&](const user_field& field) {
         return uinfo_field_text(u, field) != uinfo_field_text(before, field);
     };
-    if (std::ranges::any_of(user_fields(), differs) && !uinfo_save(u, true))
+    const bool has_changed = u.flags2 != before.flags2 || std::ranges::any_of(user_fields(), differs);
+    if (has_changed && !uinfo_save(u, true))
         emsg("Could not save what the authentication program says about user %d\n", u.uid);
     join_groups(u, applied);
 }

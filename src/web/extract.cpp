@@ -47,12 +47,10 @@ struct entity {
 };
 
 entity read_entity(std::string_view text, size_t max_headers = SIZE_MAX) {
-    entity read;
+    const text_halves halves = mime_cut_head(text);
+    entity read{{}, halves.after};
+    text = halves.before;
     for (std::string_view rest = text; const auto line = line_next(rest); text = rest) {
-        if (mime_ends_head(*line)) {
-            read.body = line->empty() ? rest : text;
-            break;
-        }
         if (read.headers.size() == max_headers) continue;
         if (lib_isspace(line->front()) && !read.headers.empty())
             read.headers.back() = {read.headers.back().data(), text.data() + before(text, rest).size()};
@@ -60,6 +58,13 @@ entity read_entity(std::string_view text, size_t max_headers = SIZE_MAX) {
             read.headers.push_back(before(text, rest));
     }
     return read;
+}
+
+bool is_header(std::string_view line) {
+    const text_halves halves = str_cut(line, ':');
+    const std::string_view name = str_trim_right(halves.before);
+    return halves.found && !name.empty() && std::ranges::all_of(name, [](char c) { return c > ' ' && c <= '~'; }) &&
+           !halves.after.starts_with("//");  // a link
 }
 
 // `name` has its colon. Empty when there is no such header.
@@ -327,6 +332,20 @@ void log_file(const std::string& path) {
 
 bool mime_ends_head(std::string_view line) {
     return line.empty() || line.starts_with("--");
+}
+
+text_halves mime_cut_head(std::string_view text) {
+    std::optional<text_halves> at_blanks;
+    std::string_view from_line = text;
+    for (std::string_view rest = text; const auto line = line_next(rest); from_line = rest) {
+        if (mime_ends_head(*line)) return {before(text, from_line), line->empty() ? rest : from_line, true};
+        if (!lib_isspace(line->front())) {
+            if (at_blanks && !is_header(*line)) return *at_blanks;
+        } else if (!at_blanks && str_trim(*line).empty()) {
+            at_blanks = {before(text, from_line), rest, true};
+        }
+    }
+    return at_blanks.value_or(text_halves{text, {}, false});
 }
 
 bool mime_is_text(std::string_view type, std::string_view disposition) {

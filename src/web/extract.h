@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/lib_text.h"
+
 struct mail_attachment {
     std::string type;  // "unknown" when the mail does not say
     std::string name;  // as the sender gave it, so not fit for a path; made up when he gave none
@@ -20,6 +22,9 @@ struct split_mail {
 
 // The empty line after the headers, or the first line of a part when a mailer has left that out.
 bool mime_ends_head(std::string_view line);
+// The header lines of a mail or a part, and its body. Some programs end the head with a line of blanks. In a header
+// that is only a fold, so it ends the head where something other than headers follows, or no other end.
+text_halves mime_cut_head(std::string_view text);
 // By its Content-Type and Content-Disposition: whether a part is to be read, and is no file. It is when they say
 // nothing.
 bool mime_is_text(std::string_view type, std::string_view disposition);

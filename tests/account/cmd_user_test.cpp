@@ -61,7 +61,9 @@ TEST_F(Account, TheFullNameGoesWithTheDisplayNameUntilAnotherIsGiven) {
         const char *display, *name, *stored;
     } steps[] = {{"Zoe", "Bob", "|3:Zoe|4:Zoe|"},  // the page sends back what it has shown
                  {"Zoe", "Zoe Brown", "|3:Zoe Brown|4:Zoe|"},
-                 {"Zed", "Zoe Brown", "|3:Zoe Brown|4:Zed|"}};
+                 {"Zed", "Zoe Brown", "|3:Zoe Brown|4:Zed|"},
+                 {"Zoe Brown", "Zoe Brown", "|3:Zoe Brown|4:Zoe Brown|"},
+                 {"Zed", "Zoe Brown", "|3:Zoe Brown|4:Zed|"}};  // it only happened to be the same
     for (const auto& [display, name, stored] : steps) {
         EXPECT_TRUE(answers(bob.send("r_setuser", {{"display", display}, {"name", name}}), "+"));
         EXPECT_TRUE(contains(record_of(server, "bob"), stored)) << record_of(server, "bob");

@@ -178,6 +178,17 @@ TEST_F(Mailbox, WholeMailsThatFitTheRulesAreFetchedAlsoFromWhileHeWasAway) {
     EXPECT_HAS(site.last_message_of(1).text, "You have new email at");
 }
 
+TEST_F(Mailbox, AMailWithoutAnEmptyLineShowsItsText) {
+    save(account(1, "bob", "pondfox7", {{"send_full_message", "1"}}));
+    check("", "QUIT").peer.close();
+    const std::string mail = "+OK\nFrom: s@x\nSubject: alarm\n \nDisk: full\n.";
+    line_talk talk = check("a", "UIDL 1");
+    expect_answers(talk, {{"+OK 1 a", "TOP 1 0"}, {mail, "RETR 1"}, {mail, "QUIT"}});
+    talk.peer.close();
+    ASSERT_EQ(site.messages_of(1).size(), 1u);
+    EXPECT_EQ(site.last_message_of(1).subject + ": " + site.last_message_of(1).text, "alarm: Disk: full\r\n");
+}
+
 TEST_F(Mailbox, AnAccountKeepsItsPasswordWhenTheOneBeforeItGoes) {
     save(account(1, "old", "secret", {{"enabled", ""}}),
          account(2, "bob", "pondfox7", {{"enabled", ""}, {"match", "a:\"b\""}}));

@@ -355,6 +355,7 @@ TEST_F(Pop3, ItIsAskedOnceForEachNewPassword) {
 TEST_F(Pop3, AGreetingOfTwoLinesLetsNobodyInWithAWrongPassword) {
     ASSERT_TRUE(server.start());
     const std::pair<std::vector<std::string>, std::string> cases[] = {
+        {{"+OK hi", "+OK welcome", "+OK", "-ERR wrong\r\n+OK bye"}, "server said: -ERR wrong"},
         {{"+OK hi\r\n+OK and\r\n+OK welcome", "+OK", "-ERR wrong"}, "server said: -ERR wrong"},
         {{"+OK hi", "+OK welcome", "+OK", "-ERR wrong"}, "server said: -ERR wrong"},  // the second came late
         {{"+OK hi", "+OK welcome", "+OK\r\n-ERR wrong"}, "server said: -ERR wrong"},
@@ -364,6 +365,22 @@ TEST_F(Pop3, AGreetingOfTwoLinesLetsNobodyInWithAWrongPassword) {
         connection ann = begin_login("ann", "pondfox");
         EXPECT_EQ(serve(replies), "USER ann@x.example\r\nPASS pondfox\r\nQUIT\r\n");
         EXPECT_TRUE(contains(outcome(ann), expected)) << replies[0] << replies.size();
+    }
+}
+
+TEST_F(Pop3, AnAcceptedPasswordCountsHoweverTheServerTakesItsLeave) {
+    ASSERT_TRUE(server.start());
+    const std::pair<std::vector<std::string>, const char*> cases[] = {
+        {{"+OK hi", "+OK", "+OK", "-ERR [AUTH] wrong"}, "server said: -ERR [AUTH]"},  // which is no word on QUIT
+        {{"+OK hi", "+OK", "+OK", "-ERR some mails were not removed"}, "in"},
+        {{"+OK hi", "+OK", "+OK"}, "in"},
+    };
+    for (const auto& [replies, expected] : cases) {
+        connection ann = begin_login("ann" + std::to_string(replies.size()), "pondfox");
+        connection client = pop.accept();  // which stays open
+        for (const std::string& reply : replies)
+            if (client.send(reply + "\r\n") && reply.starts_with('+')) client.read_line();
+        EXPECT_TRUE(contains(outcome(ann), expected)) << replies.back();
     }
 }
 

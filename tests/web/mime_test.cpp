@@ -140,6 +140,19 @@ TEST(MailSplit, FirstMimePartIsTheTextAndTheOthersAreAttachments) {
         EXPECT_EQ(split("Content-Type: multipart/mixed; boundary=b\n\n"s + body), expected);
 }
 
+TEST(MailSplit, ALineOfBlanksEndsAHeadThatDoesNotGoOn) {
+    const std::pair<const char*, const char*> mails[] = {
+        {"Subject: a\r\n \r\nHello\r\n\r\nBye", "Hello\r\n\r\nBye"},
+        {"Subject: a\n\t \nError: the disk is full\n", "Error: the disk is full\n"},
+        {"Subject: a\n \nhttp://x.example/\n\nBye", "http://x.example/\n\nBye"},
+        {"Subject: a\n \n b\nTo: c\n\nHello\n \nBye", "Hello\n \nBye"},
+        {"Subject: a\n \n\nHello", "Hello"},
+    };
+    for (const auto& [mail, body] : mails) EXPECT_EQ(mime_cut_head(mail).after, body) << mail;
+    EXPECT_EQ(split("Content-Type: multipart/mixed; boundary=b\n \n--b\nContent-Type: text/plain\n \nHello\n--b--\n"),
+              "~Hello~");
+}
+
 TEST(MailSplit, StaysWithinItsLimits) {
     std::string many = "Content-Type: multipart/mixed; boundary=b0.\n\n", deep = many;
     for (int i = 0; i < 150; i++) {
