@@ -41,6 +41,11 @@ bool is_amount(std::string_view text, std::string_view number_chars, std::string
             (units.find(ascii_lower(unit[0])) != units.npos && std::ranges::all_of(unit, ascii_isalpha)));
 }
 
+bool lacks_unit(const ini_row& row, std::string_view text) {
+    const int64_t bytes = lib_bytes_parse64(text);
+    return std::ranges::none_of(text, ascii_isalpha) && bytes > 0 && bytes < row.meant_in;
+}
+
 static_assert(later_rows_name_their_version(), "a new row of core/ini_rows.h must end with the release that brings it");
 static_assert(every_number_has_one_row(), "a number of core/setting.h has no row in core/ini_rows.h, or two");
 
@@ -99,7 +104,9 @@ const char* ini_mistake_in(const ini_row& row, std::string_view text) {
         if (text.starts_with('-')) text.remove_prefix(1);
         return lib_is_number(str_trim_right(text, "%")) ? nullptr : lang_mark("a whole number");
     case ini_type::bytes:
-        return is_amount(text, "0123456789, ", "bkmg") ? nullptr : lang_mark("a whole number and KB, MB or GB");
+        return is_amount(text, "0123456789, ", "bkmg") && !lacks_unit(row, text)
+                   ? nullptr
+                   : lang_mark("a whole number and KB, MB or GB");
     case ini_type::time:
         return is_amount(text, "0123456789.", "smhdwy") ? nullptr : lang_mark("a number and a unit, such as 5 minutes");
     default: return nullptr;

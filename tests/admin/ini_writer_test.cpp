@@ -139,6 +139,9 @@ TEST_F(IniWriter, ATextThatWouldCountAsAnotherValueIsRefusedWithWhatToWrite) {
                                                        {setting::max_daily_posts_per_user, "1,000"},
                                                        {setting::max_file_size, "1.5 MB"},
                                                        {setting::user_quota, "1 TB"},
+                                                       {setting::user_quota, "100"},
+                                                       {setting::max_file_size, "5,000"},
+                                                       {setting::smtp_include_attachments, "200"},
                                                        {setting::min_expire, "a day"},
                                                        {setting::min_expire, "5 parsecs"},
                                                        {setting::itemspace, "1,000 MB"},
@@ -151,7 +154,10 @@ TEST_F(IniWriter, ATextThatWouldCountAsAnotherValueIsRefusedWithWhatToWrite) {
                             {setting::user_quota, {""}},
                             {setting::min_expire, {"1.5h"}},
                             {setting::itemspace, {"2.5 GB"}},
-                            {setting::use_todo, {"False"}}}),
+                            {setting::use_todo, {"False"}},
+                            {setting::smtp_include_attachments, {"200000"}},
+                            {setting::min_free_disk_space, {"0"}},
+                            {setting::max_tcp_data_size, {"100000"}}}),
               std::nullopt);
 
     load("max_daily_posts_per_user many\n");
