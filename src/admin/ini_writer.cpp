@@ -222,6 +222,12 @@ bool leaves_room_for_a_browser(int max_chans) {
     return max_chans >= browser_chans + std::ranges::count(chan_getlist(), false, &chan::accepted);
 }
 
+// Empty, connections_from admits all and admin_from nobody. From the command line any list can be changed again.
+bool admits_administrator(setting which, const std::string& addresses) {
+    if (addresses.empty()) return which == setting::connections_from;
+    return !cur.chan || lib_ip_from_match(cur.chan->fd, addresses);
+}
+
 // A wrong value of some of these shows only at the next start.
 bool keeps_server_reachable(setting which, const std::string& value, const ini_changes& changes) {
     switch (which) {
@@ -235,8 +241,19 @@ bool keeps_server_reachable(setting which, const std::string& value, const ini_c
     case setting::path: return lib_exists(value + "/user_fields.dat");
     case setting::hid: return str_to_int(value) > 0;
     case setting::bind_address: return value.empty() || is_address_of_ours(value);
+    case setting::connections_from:
+    case setting::admin_from: return admits_administrator(which, value);
     default: return true;
     }
+}
+
+std::string why_unreachable(setting which, const std::string& value) {
+    const char* name = ini_row_of(which).name;
+    if (which != setting::connections_from && which != setting::admin_from)
+        return lang_stringf("The setting %s can't be \"%s\": after a restart nobody could reach the server", name,
+                            value.c_str());
+    return lang_stringf("The setting %s can't be \"%s\": it would shut you out. Your address is %s", name,
+                        value.c_str(), cur.chan ? chan_remote_ip(*cur.chan).c_str() : "127.0.0.1");
 }
 
 refusal why_unusable(const ini_changes& changes) {
@@ -258,9 +275,7 @@ refusal why_unusable(const ini_changes& changes) {
         if (which == setting::domain && !is_host_alone(value))
             return lang_stringf("The setting %s can't be \"%s\": write the name alone, such as chat.example.org", name,
                                 value.c_str());
-        if (!keeps_server_reachable(which, value, changes))
-            return lang_stringf("The setting %s can't be \"%s\": after a restart nobody could reach the server", name,
-                                value.c_str());
+        if (!keeps_server_reachable(which, value, changes)) return why_unreachable(which, value);
     }
     if (const std::optional<int> port = unusable_port(changes))
         return lang_stringf(

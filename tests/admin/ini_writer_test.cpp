@@ -116,6 +116,7 @@ TEST_F(IniWriter, NoSaveLeavesAFileWithWhichNoServerCanBeReached) {
                                                         {setting::domain, "http://a.example/"},
                                                         {setting::hid, ""},
                                                         {setting::bind_address, "192.0.2.1"},
+                                                        {setting::admin_from, ""},
                                                         {setting::port, "99999"},
                                                         {setting::port, taken.c_str()},
                                                         {setting::extra_ports, "8080,web"},
