@@ -185,7 +185,8 @@ constexpr setting port_settings[] = {
     setting::nntp_port, setting::nntp_extra_ports, setting::smtp_port, setting::jabber_server_port,
     setting::port_tell, setting::ssl_port_tell};
 
-bool are_ports(const std::string& value) {
+bool are_ports(const ini_row& row, const std::string& value) {
+    if (row.type == ini_type::integer) return str_to_int(value) >= 0 && str_to_int(value) <= highest_port;
     return std::ranges::all_of(token_split(value, ", \t"), [](const std::string& word) {
         return lib_is_number(word) && str_to_int(word) <= highest_port;
     });
@@ -268,7 +269,7 @@ refusal why_unusable(const ini_changes& changes) {
         if (const char* instead = ini_mistake_in(row, value))
             return lang_stringf("The setting %s can't be \"%s\": write %s", name, shown.c_str(), lang_get(instead)) +
                    ". " + site_words(row.help);
-        if (std::ranges::count(port_settings, which) > 0 && !are_ports(value))
+        if (std::ranges::count(port_settings, which) > 0 && !are_ports(row, value))
             return lang_stringf("The setting %s can't be \"%s\": a port is a number up to 65535", name, value.c_str());
         if (which == setting::ssl_cipher_suite && !tcp_ssl_has_ciphers(value))
             return lang_stringf("The setting %s can't be \"%s\": OpenSSL knows no such cipher", name, value.c_str());
