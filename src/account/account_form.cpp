@@ -235,6 +235,7 @@ user_result read_value(Uinf& user, const user_field& field, account_editor edito
     uinfo_field_set(user, field, value);
     if (field.kind != field_kind::text) return {true};
     if (user_result fits = length_valid(field, value); !fits.ok) return fits;
+    if (is(field, user_text::quota)) return user_quota_valid(value, "");
     return is(field, user_text::email) && !value.empty() ? account_address_valid(value) : user_result{true};
 }
 

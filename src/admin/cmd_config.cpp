@@ -140,7 +140,9 @@ void renew_links() {
 }
 
 void cmd_config_save(page_fn page) {
-    if (refusal why = cmd_ini_save_form()) {
+    refusal why = cmd_check_default_permissions();
+    if (!why) why = cmd_ini_save_form();
+    if (why) {
         emsg("%s\n", why->c_str());
         return cmd_ok(false, cmd_echo(*why));
     }

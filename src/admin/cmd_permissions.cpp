@@ -11,6 +11,7 @@
 #include "base/safe.h"
 #include "users/current_user.h"
 #include "users/pgroups.h"
+#include "users/user_check.h"
 #include "users/user_fields.h"
 #include "web/chains.h"
 #include "web/form.h"
@@ -161,8 +162,19 @@ const Uinf* take_row(int row, const std::vector<user_field>& flags) {
     return group;
 }
 
+user_result quotas_valid() {
+    for (const int row : form_row_numbers()) {
+        const Uinf* group = user_pgroup_find(str_to_int(form_findi("c_uid", row)));
+        const std::string before = group ? uinfo_gets(*group, user_text::quota) : "";
+        const user_result valid = user_quota_valid(account_clean_text(form_findi("c_quota", row)), before);
+        if (!valid.ok && !row_has("c_delete", row)) return valid;
+    }
+    return {true};
+}
+
 void cmd_set_permissions(chan& c) {
     if (!cmd_admin_page_check()) return;
+    if (const user_result valid = quotas_valid(); !valid.ok) return outcome_answer(valid);
     const std::vector<user_field> flags = permission_flags();
     int default_id = 0, invitation_id = 0;
     for (const int row : form_row_numbers()) {
@@ -178,6 +190,16 @@ void cmd_set_permissions(chan& c) {
     cmd_get_permissions(c);
 }
 
+// ---- The default group's quota, on the configuration pages
+
+Uinf* group_with_sent_quota() {
+    return form_value_specified("is_default_permission_quota") ? user_pgroup_find(default_pgroup()) : nullptr;
+}
+
+std::string sent_default_quota() {
+    return account_clean_text(form_find("default_permission_quota"));
+}
+
 const command_table commands{
     {chain::local_user, 11, "cmd_set_permissions", match::either, cmd_set_permissions},
     {chain::local_user, 13, "cmd_get_permissions", match::either, cmd_get_permissions, sent_from::any_page},
@@ -191,11 +213,15 @@ void cmd_tpl_set_default_permissions() {
     if (group) tpl_set("default_permission_quota", uinfo_gets(group, user_text::quota));
 }
 
+refusal cmd_check_default_permissions() {
+    const Uinf* group = group_with_sent_quota();
+    if (!group) return std::nullopt;
+    const user_result valid = user_quota_valid(sent_default_quota(), uinfo_gets(*group, user_text::quota));
+    return valid.ok ? std::nullopt : refusal(valid.text);
+}
+
 // Saved at once: the next reload reads the groups from their file.
 bool cmd_set_default_permissions() {
-    Uinf* group = user_pgroup_find(default_pgroup());
-    if (!group || !form_value_specified("is_default_permission_quota")) return true;
-    const bool changed =
-        uinfo_sets(*group, user_text::quota, account_clean_text(form_find("default_permission_quota")));
-    return !changed || user_pgroups_save();
+    Uinf* group = group_with_sent_quota();
+    return !group || !uinfo_sets(*group, user_text::quota, sent_default_quota()) || user_pgroups_save();
 }

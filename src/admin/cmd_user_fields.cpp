@@ -1,6 +1,8 @@
 // The editor of the user fields (users/user_fields.h): how each is called and used, and who may change it.
+#include "account/outcome.h"
 #include "admin/cmd_config.h"
 #include "base/lib_text.h"
+#include "users/user_check.h"
 #include "users/user_fields.h"
 #include "web/chains.h"
 #include "web/form.h"
@@ -112,8 +114,14 @@ void take_field(const user_field& field) {
     user_field_set_name(name, form_find("name_" + name));
 }
 
+user_result default_quota_valid() {
+    const std::string& before = user_field_find("quota")->def->default_value;
+    return form_value_specified("is_quota") ? user_quota_valid(form_find("default_quota"), before) : user_result{true};
+}
+
 void cmd_admin_save_user_fields(chan& c) {
     if (!cmd_admin_page_check()) return;
+    if (const user_result valid = default_quota_valid(); !valid.ok) return outcome_answer(valid);
     for (const user_field& field : user_fields())
         if (is_editable(field) && form_value_specified("is_" + std::string(field.def->name))) take_field(field);
     const bool saved = user_fields_save();

@@ -185,7 +185,8 @@ constexpr setting port_settings[] = {
     setting::nntp_port, setting::nntp_extra_ports, setting::smtp_port, setting::jabber_server_port,
     setting::port_tell, setting::ssl_port_tell};
 
-bool are_ports(const std::string& value) {
+bool are_ports(const ini_row& row, const std::string& value) {
+    if (row.type == ini_type::integer) return str_to_int(value) >= 0 && str_to_int(value) <= highest_port;
     return std::ranges::all_of(token_split(value, ", \t"), [](const std::string& word) {
         return lib_is_number(word) && str_to_int(word) <= highest_port;
     });
@@ -222,6 +223,12 @@ bool leaves_room_for_a_browser(int max_chans) {
     return max_chans >= browser_chans + std::ranges::count(chan_getlist(), false, &chan::accepted);
 }
 
+// Empty, connections_from admits all and admin_from nobody. From the command line any list can be changed again.
+bool admits_administrator(setting which, const std::string& addresses) {
+    if (addresses.empty()) return which == setting::connections_from;
+    return !cur.chan || lib_ip_from_match(cur.chan->fd, addresses);
+}
+
 // A wrong value of some of these shows only at the next start.
 bool keeps_server_reachable(setting which, const std::string& value, const ini_changes& changes) {
     switch (which) {
@@ -235,8 +242,19 @@ bool keeps_server_reachable(setting which, const std::string& value, const ini_c
     case setting::path: return lib_exists(value + "/user_fields.dat");
     case setting::hid: return str_to_int(value) > 0;
     case setting::bind_address: return value.empty() || is_address_of_ours(value);
+    case setting::connections_from:
+    case setting::admin_from: return admits_administrator(which, value);
     default: return true;
     }
+}
+
+std::string why_unreachable(setting which, const std::string& value) {
+    const char* name = ini_row_of(which).name;
+    if (which != setting::connections_from && which != setting::admin_from)
+        return lang_stringf("The setting %s can't be \"%s\": after a restart nobody could reach the server", name,
+                            value.c_str());
+    return lang_stringf("The setting %s can't be \"%s\": it would shut you out. Your address is %s", name,
+                        value.c_str(), cur.chan ? chan_remote_ip(*cur.chan).c_str() : "127.0.0.1");
 }
 
 refusal why_unusable(const ini_changes& changes) {
@@ -251,16 +269,14 @@ refusal why_unusable(const ini_changes& changes) {
         if (const char* instead = ini_mistake_in(row, value))
             return lang_stringf("The setting %s can't be \"%s\": write %s", name, shown.c_str(), lang_get(instead)) +
                    ". " + site_words(row.help);
-        if (std::ranges::count(port_settings, which) > 0 && !are_ports(value))
+        if (std::ranges::count(port_settings, which) > 0 && !are_ports(row, value))
             return lang_stringf("The setting %s can't be \"%s\": a port is a number up to 65535", name, value.c_str());
         if (which == setting::ssl_cipher_suite && !tcp_ssl_has_ciphers(value))
             return lang_stringf("The setting %s can't be \"%s\": OpenSSL knows no such cipher", name, value.c_str());
         if (which == setting::domain && !is_host_alone(value))
             return lang_stringf("The setting %s can't be \"%s\": write the name alone, such as chat.example.org", name,
                                 value.c_str());
-        if (!keeps_server_reachable(which, value, changes))
-            return lang_stringf("The setting %s can't be \"%s\": after a restart nobody could reach the server", name,
-                                value.c_str());
+        if (!keeps_server_reachable(which, value, changes)) return why_unreachable(which, value);
     }
     if (const std::optional<int> port = unusable_port(changes))
         return lang_stringf(

@@ -35,6 +35,7 @@ struct ini_row {
     const char* example = "";
     const char* help = "";         // one line: it becomes a comment in the settings file
     const char* version = "2.9e";  // the release that brought the setting; a later one's rows must name it
+    int meant_in = 0;              // bytes: whoever writes less and no unit means this one, such as 100 for 100 MB
 };
 
 constexpr int ini_max_multi_values = 100;

@@ -5,6 +5,7 @@
 //      "Help: one line that an administrator understands without anything else at hand.", "3.0a"},
 //
 // The last text is the release that brings the setting, which lists it as new. The rows of 2.9e leave it out.
+// Around the row of a limit on what users store or send, in_mb or in_kb refuses a 20 that would be 20 bytes.
 #pragma once
 
 #include <algorithm>
@@ -17,6 +18,16 @@ using enum ini_type;
 
 constexpr ini_row title(const char* text) {
     return {setting{}, text, heading};
+}
+
+constexpr ini_row in_kb(ini_row row) {
+    row.meant_in = 1 << 10;
+    return row;
+}
+
+constexpr ini_row in_mb(ini_row row) {
+    row.meant_in = 1 << 20;
+    return row;
 }
 
 #define NAMED(name) setting::name, #name
@@ -148,8 +159,8 @@ constexpr ini_row all[] = {
      "Whether new users may change their own account details. A default permission group decides in its place."},
     {NAMED(users_delete_accounts), boolean, "true", "",
      "Whether users may delete their own accounts. Guests cannot, nor can the first user while that makes him the administrator."},
-    {NAMED(user_quota), bytes, "", "20 MB",
-     "The disk space for one user's messages, unless his permission group sets its own; empty is no limit. Each attachment takes whole blocks of 4 KB. Sizes are a whole number and KB, MB or GB: 1.5 MB would be read as 15 MB."},
+    in_mb({NAMED(user_quota), bytes, "", "20 MB",
+     "The disk space for one user's messages, unless his permission group sets its own; empty is no limit. Each attachment takes whole blocks of 4 KB. Sizes are a whole number and KB, MB or GB: 1.5 MB would be read as 15 MB."}),
     {NAMED(user_posts_from), integer, "3", "",
      "The name under which a user's articles appear: 1 display name, 2 login name, 3 full name, 4 e-mail address."},
     {NAMED(user_posts_from2), integer, "4", "",
@@ -226,8 +237,8 @@ constexpr ini_row all[] = {
      "The port for news readers. A port below 1024 needs the rights of root."},
     {NAMED(nntp_must_auth), boolean, "true", "",
      "Whether a news reader must log in with a user's name and password before it may read."},
-    {NAMED(nntp_include_attachments), bytes, "1 MB", "",
-     "Attachments up to this size in all are sent to news readers with their article, larger ones as links. Where links are not allowed the limit is at least 10,000,000 bytes."},
+    in_mb({NAMED(nntp_include_attachments), bytes, "1 MB", "",
+     "Attachments up to this size in all are sent to news readers with their article, larger ones as links. Where links are not allowed the limit is at least 10,000,000 bytes."}),
     {NAMED(nntp_fix_from_line), boolean, "true", "",
      "Whether an article from a logged-in news reader bears the user's own name, whatever its From line says."},
     {NAMED(show_nntp_names), boolean, "true", "",
@@ -288,8 +299,8 @@ constexpr ini_row all[] = {
      "The most characters in a text message to a phone. A negative number means that many less the length of the sender's address."},
     {NAMED(unsubscribe_words), text, "remove unsubscribe", "",
      "A mail to a group that says one of these words ends the sender's subscription. Separated by blanks; empty turns this off."},
-    {NAMED(smtp_include_attachments), bytes, "100K", "",
-     "Attachments up to this size in all are mailed with their article, larger ones as links. Where links are not allowed the limit is at least 10,000,000 bytes."},
+    in_kb({NAMED(smtp_include_attachments), bytes, "100K", "",
+     "Attachments up to this size in all are mailed with their article, larger ones as links. Where links are not allowed the limit is at least 10,000,000 bytes."}),
     {NAMED(user_group_incoming_email), boolean, "false", "",
      "Whether mail to usergroup_ followed by a user group's number reaches all its members."},
     {NAMED(smtp_from_append), text, "", "(by e-mail)",
@@ -334,8 +345,8 @@ constexpr ini_row all[] = {
      "The looks that users can choose from, at most 10, separated by commas; the first is the default. Each is a directory in tpl/ with the pages that differ. A language's .dat file can name its own."},
     {NAMED(friends_frame), boolean, "true", "",
      "Whether new users have their friends list beside the main page."},
-    {NAMED(chat_images_inline), bytes, "10 KB", "",
-     "A picture sent to a chat room is shown among the lines if it is smaller than this, else as a link. 0 always gives a link."},
+    in_kb({NAMED(chat_images_inline), bytes, "10 KB", "",
+     "A picture sent to a chat room is shown among the lines if it is smaller than this, else as a link. 0 always gives a link."}),
     {NAMED(group_threads_open), boolean, "false", "",
      "Whether a group's threads are listed with all their replies, until a user chooses otherwise."},
     {NAMED(web_message_refresh), time, "5 seconds", "",
@@ -582,8 +593,8 @@ constexpr ini_row all[] = {
      "Whether users can ignore other users, and then get nothing more from them."},
     {NAMED(external_viruschecker), text, "", "/usr/local/bin/scan --delete $FILE$",
      "A command that is run on every stored attachment, with the path in place of $FILE$; it must itself remove or repair an infected file. Put double quotes around a whole argument that has blanks."},
-    {NAMED(min_free_disk_space), bytes, "25 MB", "1 GB",
-     "With less free space than this on the disk, new messages and articles are refused; at twice as much the manager is warned. A free inode counts as 4 KB. 0 never checks."},
+    in_mb({NAMED(min_free_disk_space), bytes, "25 MB", "1 GB",
+     "With less free space than this on the disk, new messages and articles are refused; at twice as much the manager is warned. A free inode counts as 4 KB. 0 never checks."}),
     {NAMED(port_tell), integer, "", "80",
      "The port that goes into links and downloads, when a proxy or firewall passes another port on to ours. Empty gives the setting port."},
     {NAMED(ssl_port_tell), integer, "", "443",
@@ -674,8 +685,8 @@ constexpr ini_row all[] = {
      "How many results of a search for users or groups are listed on one page."},
     {NAMED(max_search_size), integer, "1000", "",
      "The most results that one search for users returns."},
-    {NAMED(max_file_size), bytes, "5MB", "20 MB",
-     "The largest attachment that can be sent. Keep max_tcp_data_size at twice this or more."},
+    in_mb({NAMED(max_file_size), bytes, "5MB", "20 MB",
+     "The largest attachment that can be sent. Keep max_tcp_data_size at twice this or more."}),
     {NAMED(max_tcp_data_size), bytes, "10MB", "40 MB",
      "The largest request that is accepted, and the most that may wait to be sent on one connection."},
     {NAMED(program), text, "/parlevo", "/chat",

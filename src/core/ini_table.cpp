@@ -13,6 +13,7 @@ namespace {
 constexpr int first_setting = 3;
 constexpr int last_of_first_release = 341;
 constexpr std::string_view first_release = "2.9e";
+constexpr std::string_view digits = "0123456789";
 
 constexpr auto rows_by_setting = [] {
     std::array<const ini_row*, ini_rows::last_setting + 1> rows = {};
@@ -39,6 +40,29 @@ bool is_amount(std::string_view text, std::string_view number_chars, std::string
     return !text.empty() && ascii_isdigit(text[0]) &&
            (unit.empty() ||
             (units.find(ascii_lower(unit[0])) != units.npos && std::ranges::all_of(unit, ascii_isalpha)));
+}
+
+// What stands behind a number and makes more of it.
+constexpr std::string_view multiples[] = {"k",    "m",   "thousand", "million", "min",
+                                          "hour", "day", "week",     "month",   "year"};
+
+bool is_multiple(std::string_view unit) {
+    return std::ranges::any_of(multiples, [unit](std::string_view word) {
+        const bool is_whole = word.size() > 1 || unit.size() == 1 || !ascii_isalpha(unit[1]);
+        return lib_stri_begins_with(unit, word) && is_whole;  // "minutes", but no "messages"
+    });
+}
+
+// Only the digits are read, so what follows may not change their meaning: "60 seconds" and "10%" are fine.
+bool is_whole_number(std::string_view text) {
+    if (text.starts_with('-') || text.starts_with('+')) text.remove_prefix(1);
+    const std::string_view rest = str_trim_left(text, digits);
+    return rest.size() < text.size() && std::ranges::none_of(rest, ascii_isdigit) && !is_multiple(str_trim_left(rest));
+}
+
+bool lacks_unit(const ini_row& row, std::string_view text) {
+    const int64_t bytes = lib_bytes_parse64(text);
+    return std::ranges::none_of(text, ascii_isalpha) && bytes > 0 && bytes < row.meant_in;
 }
 
 static_assert(later_rows_name_their_version(), "a new row of core/ini_rows.h must end with the release that brings it");
@@ -95,11 +119,11 @@ const char* ini_mistake_in(const ini_row& row, std::string_view text) {
     switch (row.type) {
     case ini_type::boolean:
         return text.find_first_of("tT1fFnN0") == 0 || equal_nocase(text, "off") ? nullptr : lang_mark("true or false");
-    case ini_type::integer:
-        if (text.starts_with('-')) text.remove_prefix(1);
-        return lib_is_number(str_trim_right(text, "%")) ? nullptr : lang_mark("a whole number");
+    case ini_type::integer: return is_whole_number(text) ? nullptr : lang_mark("a whole number");
     case ini_type::bytes:
-        return is_amount(text, "0123456789, ", "bkmg") ? nullptr : lang_mark("a whole number and KB, MB or GB");
+        return is_amount(text, "0123456789, ", "bkmg") && !lacks_unit(row, text)
+                   ? nullptr
+                   : lang_mark("a whole number and KB, MB or GB");
     case ini_type::time:
         return is_amount(text, "0123456789.", "smhdwy") ? nullptr : lang_mark("a number and a unit, such as 5 minutes");
     default: return nullptr;

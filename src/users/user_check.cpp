@@ -146,6 +146,14 @@ user_result user_display_valid(std::string_view display) {
                    '"' + display_name_forbidden + '"');
 }
 
+user_result user_quota_valid(const std::string& quota, const std::string& before) {
+    const char* instead = ini_mistake_in(ini_row_of(setting::user_quota), quota);
+    if (!instead || quota == before) return accepted();
+    const std::string title = user_field_title(u_info_str[int(user_text::quota)]);
+    return refused(
+        lang_stringf("The setting %s can't be \"%s\": write %s", title.c_str(), quota.c_str(), lang_get(instead)));
+}
+
 user_result uinfo_check(const Uinf& u) {
     for (const auto& [kind, number, def] : user_fields()) {
         if (!is_checked(*def) || (kind != field_kind::text && kind != field_kind::integer)) continue;

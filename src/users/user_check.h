@@ -22,6 +22,8 @@ user_result username_valid(std::string_view name);
 user_result uinfo_check_name(const Uinf& u);  // the same, and it is not a discussion group's or a guest's
 user_result user_password_valid(std::string_view password);  // while they are checked outside, any plain text is
 user_result user_display_valid(std::string_view display);
+// Written as the setting user_quota is. What is there already is good, as a page sends back what it has shown.
+user_result user_quota_valid(const std::string& quota, const std::string& before);
 
 // Required fields, choices, and the three above, though a name that he has already is good. It asks neither whether
 // another user has the name nor for the setting min_password_length.

@@ -87,6 +87,7 @@ refusal set_value(Uinf& user, const named_value& given) {
     user_result valid{true};
     if (name == "pass") valid = user_password_valid(value);
     if (name == "display") valid = user_display_valid(value);
+    if (name == "quota") valid = user_quota_valid(value, uinfo_gets(user, user_text::quota));
     if (!valid.ok) return valid.text;
 
     if (name == "permissions") {

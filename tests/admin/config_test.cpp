@@ -140,6 +140,20 @@ TEST_F(Config, ALoginMethodClearsTheOthers) {
     }
 }
 
+TEST_F(Config, WhoeverSavesCannotShutHimselfOut) {
+    const std::string before = settings();
+    for (const auto& [name, addresses] : {std::pair{"admin_from", ""},
+                                          {"admin_from", "192.168.1.*"},
+                                          {"connections_from", "10.*, !127.0.0.1"},
+                                          {"connections_from", "localhost"}})
+        EXPECT_TRUE(contains(save_all({{name, addresses}}), "Your address is 127.0.0.1")) << name << addresses;
+    EXPECT_EQ(settings(), before);
+    save_all({{"admin_from", "192.168.1.*, 127.0.0.1"}, {"connections_from", "192.168.*,127.*"}});
+    EXPECT_TRUE(contains(save_all({{"connections_from", ""}}), "Changes Saved"));
+    EXPECT_EQ(server.tool({"-set_ini", "admin_from", "192.168.1.*"}).status, 0) << "it can be taken back there";
+    EXPECT_TRUE(has_line("admin_from 192.168.1.*"));
+}
+
 TEST_F(Config, ASaveThatCannotBeWrittenIsRefusedWithTheReason) {
     const std::string before = settings();
     std::filesystem::create_directories(server.path("parlevosvr.initmp/in the way"));

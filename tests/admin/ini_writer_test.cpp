@@ -116,6 +116,7 @@ TEST_F(IniWriter, NoSaveLeavesAFileWithWhichNoServerCanBeReached) {
                                                         {setting::domain, "http://a.example/"},
                                                         {setting::hid, ""},
                                                         {setting::bind_address, "192.0.2.1"},
+                                                        {setting::admin_from, ""},
                                                         {setting::port, "99999"},
                                                         {setting::port, taken.c_str()},
                                                         {setting::extra_ports, "8080,web"},
@@ -139,6 +140,11 @@ TEST_F(IniWriter, ATextThatWouldCountAsAnotherValueIsRefusedWithWhatToWrite) {
                                                        {setting::max_daily_posts_per_user, "1,000"},
                                                        {setting::max_file_size, "1.5 MB"},
                                                        {setting::user_quota, "1 TB"},
+                                                       {setting::user_quota, "100"},
+                                                       {setting::max_file_size, "5,000"},
+                                                       {setting::smtp_include_attachments, "200"},
+                                                       {setting::check_email_min_interval, "5 minutes"},
+                                                       {setting::max_online_users, "20k"},
                                                        {setting::min_expire, "a day"},
                                                        {setting::min_expire, "5 parsecs"},
                                                        {setting::itemspace, "1,000 MB"},
@@ -151,8 +157,17 @@ TEST_F(IniWriter, ATextThatWouldCountAsAnotherValueIsRefusedWithWhatToWrite) {
                             {setting::user_quota, {""}},
                             {setting::min_expire, {"1.5h"}},
                             {setting::itemspace, {"2.5 GB"}},
-                            {setting::use_todo, {"False"}}}),
+                            {setting::use_todo, {"False"}},
+                            {setting::smtp_include_attachments, {"200000"}},
+                            {setting::min_free_disk_space, {"0"}},
+                            {setting::max_tcp_data_size, {"100000"}},
+                            {setting::check_email_min_interval, {"60 seconds"}},
+                            {setting::group_page_size, {"25 messages"}},
+                            {setting::nntp_port, {"8119 (news)"}}}),
               std::nullopt);
+
+    EXPECT_EQ(ini_get_int(setting::check_email_min_interval), 60);
+    EXPECT_FALSE(contains(dir.log("error"), "misread"));
 
     load("max_daily_posts_per_user many\n");
     save_form("max_daily_posts_per_user=many&local_name=Us");  // so that such a site can save its pages

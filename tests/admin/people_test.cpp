@@ -72,6 +72,23 @@ TEST_F(People, TheUsersOfADeletedGroupDoNotGetTheRightsOfTheNextNewOne) {
     EXPECT_TRUE(contains(bob.get("cmd=cmd_main_config").body, "You must be an administrator"));
 }
 
+TEST_F(People, AQuotaThatWouldBeMisreadIsRefusedWhereverItIsGiven) {
+    const std::string before = show("cmd=cmd_get_permissions&v1=2.9e");
+    const std::string settings = server.read("parlevosvr.ini");
+    for (const char* quota : {"viel", "100", "1.5 MB"}) {
+        const std::string expected =
+            std::string("can't be &quot;") + quota + "&quot;: write a whole number and KB, MB or GB";
+        EXPECT_TRUE(contains(save_groups({{"c_name_0", "Lost"}, {"c_quota_0", quota}}), expected));
+        EXPECT_TRUE(contains(save("cmd_quick_config", "cmd_quick_config_save",
+                                  {{"local_name", "Lost"}, {"default_permission_quota", quota}}),
+                             expected));
+        EXPECT_TRUE(contains(save_fields({{"default_quota", quota}}), expected));
+    }
+    EXPECT_EQ(show("cmd=cmd_get_permissions&v1=2.9e"), before);
+    EXPECT_EQ(server.read("parlevosvr.ini"), settings);
+    EXPECT_TRUE(contains(save_groups({{"c_quota_0", "100"}, {"c_delete_0", "on"}}), "Successfully Saved"));
+}
+
 TEST_F(People, WhatCannotBeWrittenIsReportedAndNotInForce) {
     for (const char* blocked : {"permission_groups.tmp/x", "user_fields.dat.tmp/x"})
         std::filesystem::create_directories(server.path(blocked));
