@@ -86,7 +86,13 @@ TEST_F(People, AQuotaThatWouldBeMisreadIsRefusedWhereverItIsGiven) {
     }
     EXPECT_EQ(show("cmd=cmd_get_permissions&v1=2.9e"), before);
     EXPECT_EQ(server.read("parlevosvr.ini"), settings);
-    EXPECT_TRUE(contains(save_groups({{"c_quota_0", "100"}, {"c_delete_0", "on"}}), "Successfully Saved"));
+
+    // Without any group each account has a quota of its own.
+    form_fields deletions = {{"c_quota_0", "100"}};
+    for (int row = 0; row < 5; row++) deletions.emplace_back("c_delete_" + std::to_string(row), "on");
+    EXPECT_TRUE(contains(save_groups(deletions), "Successfully Saved"));
+    for (const auto& [quota, answer] : {std::pair{"100", "can't be &quot;100&quot;"}, {"100 MB", "User details saved"}})
+        EXPECT_TRUE(contains(save("admin_user_modify&uid=2", "r_setuser", {{"quota", quota}}), answer)) << quota;
 }
 
 TEST_F(People, WhatCannotBeWrittenIsReportedAndNotInForce) {
