@@ -194,6 +194,7 @@ struct chan {
     int web_request_id = 0;
     int request_arg = 0;
     time_t request_deadline = 0;
+    size_t most_reply_bytes = SIZE_MAX;
     web_result_callback on_result;
     bool request_done = false;
 

@@ -52,24 +52,11 @@ void end_largest(std::vector<chan*> channels, size_t until_unread_bytes) {
 
 // False when there is none that could go.
 bool give_up_one(const chan_caller* newcomer) {
-    const std::vector<chan*> all = chan_getlist();
-    std::unordered_map<const chan_caller*, int> places;
-    for (const chan* c : all)
-        if (c->caller) places[c->caller.get()]++;
-    const auto fullest = std::ranges::max_element(places, {}, [](const auto& each) { return each.second; });
-    if (fullest == places.end() || fullest->second < 2) return false;
-
-    // One more of his own is no reason to lose a request that he waits for.
-    const bool is_his_own = fullest->first == newcomer;
-    auto his = all | std::views::filter([&](const chan* c) {
-                   return c->caller.get() == fullest->first && !(is_his_own && c->framed);
-               });
-    const auto silent =
-        std::ranges::min_element(his, {}, [](const chan* c) { return std::tuple(c->framed, c->last_activity, c->id); });
-    if (silent == his.end()) return false;
-    imsg("All places are taken, and channel %d gives up its own\n", (*silent)->id);
-    chan_end(**silent);
-    chan_free(**silent);
+    chan* c = chan_to_give_up(chan_getlist(), newcomer);
+    if (!c) return false;
+    imsg("All places are taken, and channel %d gives up its own\n", c->id);
+    chan_end(*c);
+    chan_free(*c);
     return true;
 }
 
@@ -133,6 +120,23 @@ bool chan_must_read_first(const chan& c) {
 
 bool chan_is_deaf(const chan& c) {
     return chan_must_read_first(c) && time_now() - c.taken_time >= deaf_and_in_the_way_after_s;
+}
+
+chan* chan_to_give_up(std::span<chan* const> among, const chan_caller* newcomer) {
+    std::unordered_map<const chan_caller*, int> places;
+    for (const chan* c : among)
+        if (c->caller) places[c->caller.get()]++;
+    const auto fullest = std::ranges::max_element(places, {}, [](const auto& each) { return each.second; });
+    if (fullest == places.end() || fullest->second < 2) return nullptr;
+
+    // One more of his own is no reason to lose a request that he waits for.
+    const bool is_his_own = fullest->first == newcomer;
+    auto his = among | std::views::filter([&](const chan* c) {
+                   return c->caller.get() == fullest->first && !(is_his_own && c->framed);
+               });
+    const auto silent =
+        std::ranges::min_element(his, {}, [](const chan* c) { return std::tuple(c->framed, c->last_activity, c->id); });
+    return silent == his.end() ? nullptr : *silent;
 }
 
 void chan_make_room(int places, const chan_caller* newcomer) {

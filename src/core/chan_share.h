@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <span>
 
 struct chan;
 
@@ -48,8 +49,10 @@ bool chan_must_read_first(const chan_caller& caller);
 bool chan_must_read_first(const chan& c);
 bool chan_is_deaf(const chan& c);  // and this connection has taken nothing for some seconds
 
-// While more places are taken than that: the address with most connections gives up its longest silent one. The
-// newcomer, who may be null, wants a place.
+// Of connections that take all places of some kind, the one that goes for a newcomer, who may be null: the longest
+// silent one of the address that has most. Null when nobody has two.
+chan* chan_to_give_up(std::span<chan* const> among, const chan_caller* newcomer);
+// Frees such ones while more places are taken than that.
 void chan_make_room(int places, const chan_caller* newcomer);
 
 void chan_share_idle();  // once a second: forgets old use, and ends connections when too much is unread

@@ -1,5 +1,7 @@
 #include "core/web.h"
 
+#include <algorithm>
+
 #include "base/emsg.h"
 #include "core/chan_loop.h"
 #include "core/ini.h"
@@ -10,6 +12,14 @@ namespace {
 constexpr size_t kept_body_bytes = 8192;         // a larger body's memory is given back with its request
 constexpr size_t most_head_bytes = 128 * 1024;   // whatever a body may have
 constexpr size_t most_read_ahead_bytes = 65536;  // behind a request that waits for its answer
+
+size_t most_body_bytes(const chan& c) {
+    return std::min(c.most_reply_bytes, chan_max_in_bytes());
+}
+
+void refuse_too_large(chan& c) {
+    c.type == chan_type::web_request ? chan_do_close(c) : chan_send_tomuchmsg_and_close(c);
+}
 
 // What the peer sends after this cannot be told from the body.
 void refuse(chan& c) {
@@ -29,7 +39,7 @@ bool web_headers(chan& c) {
     }
     size_t length = c.input.length_through("\r\n\r\n");
     if (length == 0) {
-        if (c.input.size() > most_head_bytes) chan_send_tomuchmsg_and_close(c);
+        if (c.input.size() > most_head_bytes) refuse_too_large(c);
         return false;
     }
     head& h = c.head.emplace(head_parse(c.input.view().substr(0, length)));
@@ -40,9 +50,9 @@ bool web_headers(chan& c) {
         tmsg("Applying ie keep-alive fix for ssl\n");
         h.keep_alive = false;
     }
-    if (static_cast<size_t>(h.content_length) > chan_max_in_bytes()) {
+    if (static_cast<size_t>(h.content_length) > most_body_bytes(c)) {
         tmsg("Too much at content-length\n");
-        chan_send_tomuchmsg_and_close(c);
+        refuse_too_large(c);
         return false;
     }
     if (h.unclear_length) {
@@ -55,8 +65,8 @@ bool web_headers(chan& c) {
 }
 
 bool take_chunked_body(chan& c) {
-    const chunked_result result = chunked_read(c.chunks, c.input, c.body, chan_max_in_bytes());
-    if (result == chunked_result::too_large) chan_send_tomuchmsg_and_close(c);
+    const chunked_result result = chunked_read(c.chunks, c.input, c.body, most_body_bytes(c));
+    if (result == chunked_result::too_large) refuse_too_large(c);
     if (result == chunked_result::malformed) refuse(c);
     return result == chunked_result::complete;
 }

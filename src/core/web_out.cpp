@@ -85,6 +85,7 @@ void post(int request_id, int arg, const web_target& to, std::string_view lines,
     c->on_read = web_read;
     c->on_request = web_request_response_process;
     c->keep_alive = true;  // for the reply
+    c->most_reply_bytes = to.most_reply_bytes;
     c->web_request_id = request_id;
     c->request_arg = arg;
     c->request_deadline = time_now() + request_limit_s + more_time_s;

@@ -16,7 +16,10 @@ struct web_target {
     std::string_view host;
     int port;
     bool ssl = false;
+    size_t most_reply_bytes = SIZE_MAX;  // a longer one is no reply; max_tcp_data_size is the limit for all
 };
+// Of one who answers with a line, or with a page when something is wrong there.
+constexpr size_t most_line_reply_bytes = 256 * 1024;
 
 // Posts the body to /parlevo on a new connection. The callback, which may be empty, is called exactly once, within
 // 10 seconds and the time that is given besides, perhaps before this returns. "raw" leaves out all head lines but the

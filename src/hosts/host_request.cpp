@@ -50,7 +50,8 @@ void hosts_request(int request_id, int arg, int hid, std::string_view command, s
     if (!to) return;
     std::string body;
     for (const sform_field& field : leading_fields(command)) sform_encode(body, field.name, field.value);
-    web_request(request_id, arg, {to->ip, to->port}, body.append(fields), on_result, true);
+    web_request(request_id, arg, {to->ip, to->port, false, most_line_reply_bytes}, body.append(fields), on_result,
+                true);
 }
 
 void hosts_mime_request(int request_id, int arg, int hid, std::string_view command, std::string_view boundary,
@@ -63,7 +64,8 @@ void hosts_mime_request(int request_id, int arg, int hid, std::string_view comma
         str_appendf(body, "--%s\r\nContent-Disposition: form-data; name=\"%s\"\r\n\r\n%s\r\n",
                     std::string(boundary).c_str(), std::string(field.name).c_str(), field.value.c_str());
     body.append(parts).append("--").append(boundary).append("--\r\n");
-    web_request2(request_id, arg, {to->ip, to->port}, body, on_result, false, boundary, more_time_s);
+    web_request2(request_id, arg, {to->ip, to->port, false, most_line_reply_bytes}, body, on_result, false, boundary,
+                 more_time_s);
 }
 
 bool hosts_is_answer(std::string_view reply) {

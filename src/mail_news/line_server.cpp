@@ -8,6 +8,7 @@
 #include "base/safe.h"
 #include "core/chan_listen.h"
 #include "core/chan_loop.h"
+#include "core/chan_share.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
@@ -21,17 +22,31 @@ namespace {
 constexpr size_t least_input_bytes = 2000;
 constexpr size_t max_reply_bytes = 500;  // both protocols allow 512 with code and line end
 
-bool has_free_session(line_service& service) {
-    std::erase_if(service.session_ids, [](int id) {
-        const chan* c = chan_find(id);
-        return !c || !c->is_open();
+std::string why_full() {
+    return lang_get("Rejecting connection - too many existing connections");
+}
+
+// When they are all taken, whoever has most of them gives one up to somebody else.
+bool has_free_session(line_service& service, int newcomer_fd) {
+    std::vector<chan*> sessions;
+    std::erase_if(service.session_ids, [&](int id) {
+        chan* c = chan_find(id);
+        if (!c || !c->is_open()) return true;
+        sessions.push_back(c);
+        return false;
     });
-    return service.session_ids.size() < service.most_sessions;
+    if (sessions.size() < service.most_sessions) return true;
+    const std::shared_ptr<chan_caller> newcomer = chan_caller_at(tcp_get_add(newcomer_fd));
+    chan* given_up = chan_to_give_up(sessions, newcomer.get());
+    if (!given_up || given_up->caller == newcomer) return false;
+    imsg("All %s channels are taken, and channel %d gives up its own\n", service.name, given_up->id);
+    chan_send_and_close(*given_up, str_format("%d %s\r\n", service.full_code, why_full().c_str()));
+    return true;
 }
 
 // Null when there is no room.
 chan* new_session(line_service& service, const chan& listener, int fd) {
-    if (!has_free_session(service)) {
+    if (!has_free_session(service, fd)) {
         emsg("Ran out of %s channels, probably %s\n", service.name, service.why_full);
         cmsg("New connection to port %d from %s, but closing since ran out of %s channels\n", listener.listen_port,
              tcp_remoteip(fd).c_str(), service.name);
@@ -51,8 +66,7 @@ void admit(line_service& service, const chan& listener, int fd) {
             fd, service.refusal_code,
             str_format("%s (%s)", lang_get("Can't connect from your IP address"), tcp_remoteip(fd).c_str()));
     chan* c = new_session(service, listener, fd);
-    if (!c)
-        return chan_turn_away(fd, service.full_code, lang_get("Rejecting connection - too many existing connections"));
+    if (!c) return chan_turn_away(fd, service.full_code, why_full());
 
     c->type = service.type;
     c->on_close = chan_free;  // until the sweep, a busy sender's closed connections would use up the channels

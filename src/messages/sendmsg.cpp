@@ -87,7 +87,8 @@ void call_client(const loggedin_entry& entry, std::string_view text) {
     const int token = entry.listen_token;
     called[address].unanswered++;
     // Users choose much of the text, and who offers a port may have named another server's.
-    web_request_text(entry.uid, entry.listen_port, {address, entry.listen_port, entry.listen_ssl},
+    web_request_text(entry.uid, entry.listen_port,
+                     {address, entry.listen_port, entry.listen_ssl, most_line_reply_bytes},
                      str_format("ctok %d\r\n", token).append(text), [token, address](const web_result& result) {
                          push_done(result, token);
                          called[address].unanswered--;

@@ -6,6 +6,7 @@
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "core/chan.h"
+#include "core/tcplib.h"
 #include "users/user_login.h"
 #include "web/lang.h"
 
@@ -84,14 +85,22 @@ bool pass_fail_add(std::string_view address, std::string_view name) {
     return true;
 }
 
+// Else one of a proxy's visitors could have all others refused. A proxy elsewhere cannot be told from a guesser, who
+// would name a new address each time.
+std::string pass_fail_address(chan& c) {
+    const std::string& caller = chan_remote_ip(c);
+    const std::string named = c.head ? c.head->forwarded_for : "";
+    return caller.starts_with("127.") && isip(named) ? named : caller;
+}
+
 refusal user_pass_failed_recently(chan& c, std::string_view name) {
-    if (!pass_fail_recent(chan_remote_ip(c), name)) return {};
+    if (!pass_fail_recent(pass_fail_address(c), name)) return {};
     tmsg("fail check\n");
     return lang_get("Too many recent failed logins. Try again in 10 minutes");
 }
 
 void user_login_failed(chan& waiting) {
-    pass_fail_add(chan_remote_ip(waiting), user_login_name(waiting.wait_request));
+    pass_fail_add(pass_fail_address(waiting), user_login_name(waiting.wait_request));
 }
 
 void pass_fail_free() {

@@ -49,6 +49,7 @@ bool user_is_banned(const Uinf& user);               // external programs decide
 
 // ---- Failures, by address and name in any case. After ten, each within ten minutes of the last, that pair is refused.
 
+std::string pass_fail_address(chan& c);  // behind a proxy on this machine, the one that it names
 refusal user_pass_failed_recently(chan& c, std::string_view name);
 bool pass_fail_recent(std::string_view address, std::string_view name);  // asking prolongs a block
 bool pass_fail_add(std::string_view address, std::string_view name);     // false when the pair is too long to keep

@@ -146,8 +146,12 @@ TEST(Login, GuessersTheBannedAndOneTooManyAreRefused) {
     }
     EXPECT_FALSE(bob.login());
     EXPECT_TRUE(contains(bob.last.body, "Too many recent failed logins"));
-    bob.address = "127.0.0.2";
-    ASSERT_TRUE(bob.login());
+    bob.address = "127.0.0.2";  // a proxy's
+    bob.extra_headers = "X-Forwarded-For: 10.0.0.1\r\n";
+    for (int i = 0; i < 10; i++) EXPECT_FALSE(bob.login({{"user", "Bob"}, {"pass", "guess"}}));
+    EXPECT_FALSE(bob.login());
+    bob.extra_headers = "X-Forwarded-For: 10.0.0.1, 10.0.0.2\r\n";
+    ASSERT_TRUE(bob.login()) << "one visitor of a proxy does not shut out the others";
     EXPECT_FALSE(bob.login({{"reject_if_online", "true"}}));
     EXPECT_TRUE(is_in(bob));
 

@@ -77,6 +77,10 @@ TEST_F(Outgoing, EveryFailureIsToldExactlyOnce) {
     server.accept().send("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nhalf");
     EXPECT_EQ(only_result(), "5 6 failed later Could not connect to remote server");
 
+    request({"127.0.0.1", server.port(), false, 5}, "too much");
+    server.accept().send("HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\nlonger");
+    EXPECT_EQ(only_result(), "5 6 failed later Could not connect to remote server");
+
     request({"127.0.0.1", server.port()}, "never answered");
     connection mute = server.accept();
     receive(mute, 1);

@@ -69,7 +69,7 @@ TEST(MailIn, TheConversationGoesAsSendersExpect) {
 }
 
 TEST(MailIn, OnlyElevenAllowedSendersTalkAtOnce) {
-    mail_site site("smtp_users_from 127.0.0.1\nsmtp_user_base im-\n");
+    mail_site site("smtp_users_from 127.0.0.1,127.0.0.8\nsmtp_user_base im-\n");
     ASSERT_TRUE(site.start());
     EXPECT_EQ(connection::to(site.smtp_port, "127.0.0.9").read_all(),
               "520 Can't connect from your IP address (127.0.0.9)\r\n");
@@ -79,6 +79,7 @@ TEST(MailIn, OnlyElevenAllowedSendersTalkAtOnce) {
                               {"RCPT TO:<im-1_1@x>", "250 Command rcpt OK"}});
     EXPECT_EQ(connection::to(site.smtp_port).read_all(),
               "421 Rejecting connection - too many existing connections\r\n");
+    EXPECT_TRUE(connection::to(site.smtp_port, "127.0.0.8").read_line().starts_with("220")) << "one address has all";
     open.pop_back();
     EXPECT_TRUE(eventually([&] { return connection::to(site.smtp_port).read_line().starts_with("220"); }));
 
