@@ -364,7 +364,8 @@ TEST_F(Pop3, AGreetingOfTwoLinesLetsNobodyInWithAWrongPassword) {
     for (const auto& [replies, expected] : cases) {
         connection ann = begin_login("ann", "pondfox");
         EXPECT_EQ(serve(replies), "USER ann@x.example\r\nPASS pondfox\r\nQUIT\r\n");
-        EXPECT_TRUE(contains(outcome(ann), expected)) << replies[0] << replies.size();
+        const std::string result = outcome(ann);
+        EXPECT_TRUE(expected == "in" ? result == "in" : contains(result, expected)) << replies[0] << replies.size();
     }
 }
 
@@ -380,7 +381,8 @@ TEST_F(Pop3, AnAcceptedPasswordCountsHoweverTheServerTakesItsLeave) {
         connection client = pop.accept();  // which stays open
         for (const std::string& reply : replies)
             if (client.send(reply + "\r\n") && reply.starts_with('+')) client.read_line();
-        EXPECT_TRUE(contains(outcome(ann), expected)) << replies.back();
+        const std::string result = outcome(ann);
+        EXPECT_TRUE(expected == std::string("in") ? result == "in" : contains(result, expected)) << replies.back();
     }
 }
 
