@@ -7,12 +7,14 @@ window.openTalks = new Map();
 (() => {
   const stage = document.querySelector(".stage iframe");
   const requests = document.getElementById("requests");
-  const answered = new Set();  // a poll that was on its way may bring one again
+  let answered = null;  // until a poll comes without it: one that was on its way may bring it again
   const key = (form) => (form ? form.elements.hid.value + ":" + form.elements.tid.value : "");
 
   document.addEventListener("parlevo:poll", ({ detail: answer }) => {
     const request = answer.getElementById("request");
-    if (key(request) === key(requests.firstElementChild) || answered.has(key(request))) return;
+    if (key(request) === answered) return;
+    answered = null;
+    if (key(request) === key(requests.firstElementChild)) return;
     requests.replaceChildren(...(request ? [request] : []));
     const { sound } = document.body.dataset;
     if (request && sound) new Audio(sound).play().catch(() => {});  // a browser may forbid it
@@ -23,7 +25,7 @@ window.openTalks = new Map();
     const form = event.target, body = new URLSearchParams(new FormData(form, event.submitter));
     const answer = await parlevo.fetchPage(form.action, { method: "POST", body }).catch(() => null);
     if (!answer) return;  // the poll reports a lost connection
-    answered.add(key(form));
+    answered = key(form);
     form.remove();
     if (body.get("cmd") === "cmd_request_accept") parlevo.showIn(stage.contentWindow, form.dataset.source);
   });

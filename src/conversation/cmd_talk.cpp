@@ -105,7 +105,7 @@ void set_window(int id, talk_window whose, std::string_view prefix) {
 // ---- Commands
 
 void cmd_talk(chan&) {
-    if (talk_check(asked_talk())) cmd_show_talk(asked_talk());
+    if (talk_check(asked_talk())) cmd_show_talk(talk_to_join(asked_talk(), cur.user.hid, cur.user.uid));
 }
 
 void cmd_talk_me(chan&) {

@@ -182,6 +182,11 @@ void cmd_remote_talk_decline(chan&) {
     hprint("1 ok\r\n");
 }
 
+void cmd_remote_talk_cancel(chan&) {
+    user_request_free(host_id(), form_find_int("uid"), form_find_int("host_id"), form_find_int("tid"));
+    hprint("1 ok\r\n");
+}
+
 // ---- The page on which a visitor asks for support. Anybody can write the link to it, and so all of its fields.
 
 struct guest_field {
@@ -249,6 +254,7 @@ const host_command_table host_commands{
     {"user_talk", cmd_remote_user_talk},
     {"talk_leave", cmd_remote_talk_leave},
     {"talk_decline", cmd_remote_talk_decline},
+    {"talk_cancel", cmd_remote_talk_cancel},
 };
 
 }  // namespace

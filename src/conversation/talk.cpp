@@ -18,6 +18,7 @@
 #include "conversation/talk_request.h"
 #include "core/ini.h"
 #include "core/vars.h"
+#include "hosts/host_request.h"
 #include "messages/cmd_msg.h"
 #include "messages/umsg_deliver.h"
 #include "users/loggedin_news.h"
@@ -170,6 +171,7 @@ void talk_accessedi(const seat& by) {
     side.left = side.transcript_saved = false;
     side.has_client = cur.is_zelvik_client;
     if (std::exchange(side.present, true)) return;
+    user_request_free(side.hid, side.uid, host_id(), by.in.id);  // he may have come another way
     side.language = lang_current_num();
     if (!std::exchange(side.silent_arrival, false))
         add_notice(by, [](const char* name) { return lang_stringf("[%s is here now]", name); });
@@ -226,6 +228,13 @@ void talk_send_request(talk& t) {
     t.request_failed = true;
 }
 
+// Nobody waits for him any more. A user of another server has his request there, until he answers it.
+void take_request_back(const talk& t, const talk_side& asked) {
+    user_request_free(asked.hid, asked.uid, host_id(), t.id);
+    if (asked.hid != host_id() && asked.last_access == 0 && !asked.left)
+        hosts_tell(asked.hid, "talk_cancel", sform_fields({{"tid", t.id}, {"uid", asked.uid}}));
+}
+
 // ---- Transcripts, and the end
 
 void write_transcript(umessage_parameters& message, const talk& t, const std::string& starter) {
@@ -280,6 +289,7 @@ void talk_free_one(int id) {
         const member_id user{side.hid, side.uid};
         talks_of_user[user].erase(id);
         if (talks_of_user[user].empty()) talks_of_user.erase(user);
+        user_request_free(side.hid, side.uid, host_id(), id);
     }
     talk_save_history_one({t, starter_side});
     if (!is_self_talk(t)) talk_save_history_one({t, partner_side});
@@ -448,6 +458,13 @@ int talk_between(int hid, int uid, int partner_hid, int partner_uid) {
     return latest;
 }
 
+int talk_to_join(int id, int hid, int uid) {
+    const std::optional<seat> asked = talk_index(id, hid, uid);
+    if (!asked || asked->side().last_access != 0 || !asked->other().left) return id;
+    const int next = talk_between(hid, uid, asked->other().hid, asked->other().uid);
+    return next > 0 ? next : id;
+}
+
 bool talk_partner_is_there(int id, int hid, int uid) {
     const std::optional<seat> of = talk_index(id, hid, uid);
     return of && of->other().present;
@@ -476,6 +493,7 @@ int talk_leave(int id, int hid, int uid) {
     of->side().present = false;
     of->side().left = true;
     of->side().listening = nullptr;
+    take_request_back(of->in, of->other());
     if (is_alone || of->other().left) talk_free_one(id);
     return transcript;
 }

@@ -81,6 +81,8 @@ std::vector<open_talk> talk_open_ones(int hid, int uid);
 
 // The latest talk between the two that neither has left; 0 for none.
 int talk_between(int hid, int uid, int partner_hid, int partner_uid);
+// Where he belongs who opens this one: whoever asked him may have left before he came, and asked again.
+int talk_to_join(int id, int hid, int uid);
 bool talk_partner_is_there(int id, int hid, int uid);
 
 // ---- Coming and going

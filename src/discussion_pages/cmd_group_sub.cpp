@@ -67,7 +67,7 @@ void add_all_readable(listed_groups& list, int uid) {
         if (list.size() == max_listed) return;
         if (hosts_exists(group->hid) && uses_kind_of(*group) && !is_closed_to(group->hid, group->gid, uid) &&
             !listed.contains({group->hid, group->gid}))
-            list.push_back({*group, {.hid = group->hid, .gid = group->gid}});
+            list.push_back({*group, {.hid = group->hid, .gid = group->gid}, false});
     }
 }
 
@@ -85,19 +85,17 @@ int new_articles(const listed_group& each) {
     return cmd_group_get_num_items_int(each.group, each.sub.last_item);
 }
 
-// In a room in which he has been, those that it would still show him if he came in now. He may have seen none there: it
-// is his own, and nobody had spoken.
+// In a room to which he has subscribed, as all have who have been there, those that it would still show him if he came
+// in now. That he has seen none tells nothing: perhaps nobody had spoken yet.
 int new_lines(const listed_group& each) {
     const gdat& room = each.group;
-    const int uid = cmd_cur_uid(), last_seen = each.sub.last_item;
+    const int uid = cmd_cur_uid(), last_seen = each.sub.last_item, most = ini_get_int(setting::chat_messages);
     const time_t too_old = time_now() - ini_get_time(setting::chat_messages_from);
-    if (room.last_post <= too_old) return 0;
-    const bool has_been = last_seen > 0 || (room.hid == host_id() && member_joined(room.gid, room.hid, uid));
-    if (!has_been || is_closed_to(room.hid, room.gid, uid)) return 0;
-    if (room.hid != host_id()) return group_get_num_new_int(room, last_seen);
+    if (!each.is_subscribed || room.last_post <= too_old || is_closed_to(room.hid, room.gid, uid)) return 0;
+    if (room.hid != host_id()) return std::min(group_get_num_new_int(room, last_seen), most);
 
     const item_viewer viewer = cmd_item_viewer(room.gid);
-    const int most = ini_get_int(setting::chat_messages), first = std::max(last_seen, room.max - max_lines_read);
+    const int first = std::max(last_seen, room.max - max_lines_read);
     int count = 0;
     for (int n = room.max; n > first && count < most; n--) {
         const std::optional<idx_item> line = idx_read_item(room.gid, n);

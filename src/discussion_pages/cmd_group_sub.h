@@ -14,6 +14,7 @@ struct loggedin_entry;
 struct listed_group {
     gdat group;
     sub_rec sub;
+    bool is_subscribed = true;  // or only listed because he may read it
 };
 using listed_groups = std::vector<listed_group>;
 

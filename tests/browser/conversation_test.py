@@ -216,6 +216,13 @@ class Conversation(BrowserTest):
         ann.menu.click("Decline")
         bob.see("Ann has declined your talk request")
 
+        for _ in range(2):
+            bob.command("cmd=user_list&hid=1&uid=1")
+            bob.follow("Talk")
+            ann.menu.see("Bob would like to talk to you")
+            bob.follow("Leave Conversation")
+        ann.menu.see_no("Bob would like to talk to you")
+
     def test_a_site_keeps_its_older_frame_and_talk(self):
         for page, parts in (("main_frame", {'(?s)<form id="ended".*?</form>': '<p id="ended" hidden>Over. <a href="/">Log in</a></p>',
                                             '(?s)<aside class="advert".*?</aside>': ""}),
@@ -259,6 +266,23 @@ class Conversation(BrowserTest):
         guest.shot("support-transcript")
         guest.click("Done")
         guest.see("Thank you for your visit")
+
+
+class AbsentPartner(BrowserTest):
+    settings = "web_talk_refresh 1 second\nchat_timeout 10 seconds"
+    widths = (1280,)
+
+    def test_he_is_asked_for_the_same_talk_again(self):
+        ann, bob = self.user("ann"), self.user("bob")
+        befriend(ann, "bob")
+        ann.follow("Talk")
+        bob.menu.click("Accept")
+        ann.see("Bob is here now")
+        bob.go("Messages")
+        ann.see("Bob is probably no longer here")
+        ann.go("People")
+        ann.follow("Talk")
+        bob.menu.see("Ann would like to talk to you")
 
 
 if __name__ == "__main__":

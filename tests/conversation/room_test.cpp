@@ -219,6 +219,16 @@ TEST_F(Room, TheMenuCountsTheLinesThatItWouldStillShowHim) {
     EXPECT_FALSE(has_new(""));
 }
 
+TEST_F(Room, WhoeverHasBeenInAnEmptyRoomIsToldOfItsFirstLines) {
+    ASSERT_TRUE(open_room());
+    in_room(dan, "chat_list");
+    dan.send("r_popup_sub");
+    in_room(dan, "cmd_chat_leave");
+    say(cid, "hello");
+    EXPECT_HAS(dan.send("r_popup_sub").body, "data-articles");
+    EXPECT_HAS(dan.send("quick_menu").body, "<span class=\"news\">1<");
+}
+
 TEST_F(Room, ATriedAgainLineIsSaidOnceAndARefusedOneIsNotTakenForSaid) {
     ASSERT_TRUE(open_room({}, "chat_reject_words casino\n"));
     for (const auto& [text, mark] : {std::pair("one", "7"), {"one", "7"}, {"one", "8"}, {"a casino", "9"}})

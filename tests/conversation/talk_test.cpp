@@ -103,6 +103,19 @@ TEST_F(Talk, TheRequestWaitsAsItsStyleSaysAndCanBeDeclined) {
     EXPECT_HAS(ask(bob, dan), "Talk request failed - Dan is not online");
 }
 
+TEST_F(Talk, ARequestEndsWhenTheCallerLeavesAndAnOldOneLeadsToHisNextCall) {
+    ASSERT_TRUE(start());
+    const auto is_asked = [&] { return contains(dan.send("r_popup_sub").body, "Bob would like to talk to you"); };
+    ask(bob, dan);
+    EXPECT_TRUE(is_asked());
+    in_talk(bob, "cmd_talk_leave");
+    EXPECT_FALSE(is_asked());
+    ask(bob, dan);
+    EXPECT_HAS(in_talk(dan, "cmd_talk"), "name=\"tid\" value=\"2\"") << "his page still showed the first";
+    in_talk(dan, "cmd_talk_data", {{"tid", "2"}});
+    EXPECT_FALSE(is_asked());
+}
+
 TEST_F(Talk, OnlyTheConnectionOnWhichHeListensNowCanBeLost) {
     ASSERT_TRUE(start());
     ask(ann, bob);

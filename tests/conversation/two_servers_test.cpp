@@ -33,6 +33,12 @@ TEST(TwoServers, AUserOfTheOtherJoinsARoomAndATalkAndHasHisTranscriptsAtHome) {
     bob.send("cmd_talk_leave", {{"hid", "1"}, {"tid", "2"}});
     EXPECT_TRUE(eventually([&] { return contains(message_of(bob, 2), "Bob: just us"); })) << bob.last.body;
     EXPECT_HAS(bob.last.body, "Bob: [Waiting for Bob to respond...]");
+
+    bob.send("cmd_request_accept", {{"hid", "1"}, {"tid", "2"}});
+    ann.send("u_talk", {{"hid", "2"}, {"uid", "1"}});
+    ASSERT_TRUE(bob_is_told("Ann would like to talk to you"));
+    ann.send("cmd_talk_leave", {{"hid", "1"}, {"tid", "3"}});
+    EXPECT_TRUE(eventually([&] { return !contains(bob.send("r_popup_sub").body, "Ann would like"); }));
 }
 
 TEST(TwoServers, AnEncryptedRoomAsksTheOtherForACertificateThatItHasNotSeen) {
