@@ -105,7 +105,7 @@ bool session_needs_cookie(const chan& c) {
 std::string session_second_address(const chan& c) {
     const session_token token = cmd_request_token();
     const bool from_elsewhere = c.head && c.head->browser_major > 0 && !c.client && c.head->referer.empty();
-    if (!from_elsewhere || c.head->post || '/' + c.head->path != hosts_get_local()) return "";
+    if (!from_elsewhere || c.head->content_length > 0 || '/' + c.head->path != hosts_get_local()) return "";
     if (token.hid != host_id() || !cookie_find(&c, session_cookie_name(token.uid)).empty() || form_def(second_try))
         return "";
 

@@ -48,8 +48,8 @@ constexpr std::string_view multiples[] = {"k",    "m",   "thousand", "million", 
 
 bool is_multiple(std::string_view unit) {
     return std::ranges::any_of(multiples, [unit](std::string_view word) {
-        const bool is_whole = word.size() > 1 || unit.size() == 1 || !ascii_isalpha(unit[1]);
-        return lib_stri_begins_with(unit, word) && is_whole;  // "minutes", but no "messages"
+        if (!lib_stri_begins_with(unit, word)) return false;
+        return word.size() > 1 || unit.size() == 1 || !ascii_isalpha(unit[1]);  // "minutes", but no "messages"
     });
 }
 
