@@ -31,6 +31,8 @@ TEST_F(Posting, WhatIsRefusedLeavesNothingAndSaysWhy) {
     for (int i = 0; i < 19; i++) EXPECT_EQ(refusal(open, std::string(100'000, 'x')), "");
     EXPECT_PRED2(contains, refusal(open, std::string(100'000, 'x'), true),
                  "(100,001 bytes) - would use too much disk space");
+    EXPECT_TRUE(item_rewrite(open, 1, std::string(100'000, 'x')).disk_full);
+    EXPECT_TRUE(item_rewrite(open, 1, "\nham"));
 }
 
 TEST_F(Posting, TheFooterGoesWhereTheSettingSays) {
