@@ -104,7 +104,7 @@ std::string member_add_moderator_header(const gdat& group, const idx_item& item,
     const std::string title = gdat_just_title(group);
     std::string lines;
     if (by == road::mail) {
-        const int code = item_make_code(group.gid, item.number, item.date);
+        const int64_t code = item_make_code(group.gid, item.number, item.date);
         lines =
             lang_stringf("The following article has been posted to %s.\nPlease either accept or reject it by "
                          "replying to this\nmessage with the first line of your response as either:\n\n%s\nor\n%s\n",
