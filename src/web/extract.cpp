@@ -249,6 +249,7 @@ bool ends_in_blank_line(std::string_view lines) {
 // Moves the uuencoded blocks of a text with CR LF line ends to the attachments, and gives what is left of it.
 std::string lib_detach_begin_666(std::string_view body, std::vector<mail_attachment>& attachments, size_t max) {
     std::string text;
+    text.reserve(body.size());
     for (std::string_view rest = body; const auto line = line_next(rest); body = rest) {
         const std::string name =
             lib_shorten_file_name(attachments.size() < max ? uu_begin_name(*line) : "", max_name_length);
