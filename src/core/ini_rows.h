@@ -612,7 +612,7 @@ constexpr ini_row all[] = {
     {NAMED(external_process), text, "", "/usr/local/bin/chat_robot --room 3",
      "A program that runs as long as the server does and is restarted up to three times a day; its output goes to log/ex_process.log. Put double quotes around a whole argument that has blanks."},
     {NAMED(max_online_users), integer, "10000", "",
-     "How many users may be logged in at once."},
+     "How many users may be logged in at once. Administrators always may."},
     {NAMED(max_users_per_chat_room), integer, "1000", "",
      "How many users may be in one chat room at once."},
     {NAMED(english_replace_words), repeatable, "", "\"friends\"->\"contacts\"",
