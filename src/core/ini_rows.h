@@ -594,7 +594,7 @@ constexpr ini_row all[] = {
     {NAMED(external_viruschecker), text, "", "/usr/local/bin/scan --delete $FILE$",
      "A command that is run on every stored attachment, with the path in place of $FILE$; it must itself remove or repair an infected file. Put double quotes around a whole argument that has blanks."},
     in_mb({NAMED(min_free_disk_space), bytes, "25 MB", "1 GB",
-     "With less free space than this on the disk, new messages and articles are refused; at twice as much the manager is warned. A free inode counts as 4 KB. 0 never checks."}),
+     "With less free space than this on the disk, new messages, articles, groups and accounts are refused; at twice as much the manager is warned. A free inode counts as 4 KB. 0 never checks."}),
     {NAMED(port_tell), integer, "", "80",
      "The port that goes into links and downloads, when a proxy or firewall passes another port on to ours. Empty gives the setting port."},
     {NAMED(ssl_port_tell), integer, "", "443",

@@ -4,6 +4,7 @@
 
 #include "base/disk_use.h"
 #include "base/emsg.h"
+#include "base/lang_get.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
@@ -111,6 +112,11 @@ bool kalto_disk_space_ok() {
     if (!disk_guard_applies()) return true;
     if (may_be_stale || !disk.ok) measure_disk(dmsg2);
     return disk.ok;
+}
+
+refusal kalto_disk_refusal() {
+    if (kalto_disk_space_ok()) return {};
+    return lang_get("Server free disk space is too low. Try again later.");
 }
 
 bool kalto_disk_space_ok_to_add(int64_t bytes) {
