@@ -174,6 +174,33 @@ TEST(Login, GuessersTheBannedAndOneTooManyAreRefused) {
     EXPECT_FALSE(cy.login());
 }
 
+TEST(Login, TheLoginPageIsNoPlaceToGuessSessionCookies) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    std::vector<test_user> users;
+    for (int n = 0; n < 6; n++) ASSERT_TRUE(users.emplace_back(server, "user" + std::to_string(n)).join());
+    const auto cookie_of = [](const test_user& user) { return "TOKEN_" + std::to_string(user.uid); };
+    test_user& last = users.back();
+    const auto finds_last = [&](int wrong) {
+        test_user thief(server, "");
+        for (int n = 0; n < wrong; n++) thief.cookies[cookie_of(users[n])] = "1";
+        thief.cookies[cookie_of(last)] = last.cookies[cookie_of(last)];
+        return thief.take_token(thief.visit("/parlevo?cmd=cmd_login"));
+    };
+    EXPECT_TRUE(finds_last(4));
+    EXPECT_FALSE(finds_last(5)) << "one request tries only a few";
+
+    test_user guesser(server, "");
+    for (int n = 0; n < 10; n++) {
+        guesser.cookies[cookie_of(last)] = "1";
+        guesser.visit("/parlevo?cmd=cmd_login");
+    }
+    EXPECT_FALSE(finds_last(0));
+    EXPECT_TRUE(is_in(last));
+    EXPECT_FALSE(last.login());
+    EXPECT_TRUE(contains(last.last.body, "Too many recent failed logins"));
+}
+
 TEST(Login, NoAddressTakesAllPlacesAndAnAdministratorNeedsNone) {
     test_server server("max_online_users 3");
     ASSERT_TRUE(server.start());
