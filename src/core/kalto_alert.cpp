@@ -18,6 +18,7 @@ namespace {
 constexpr int64_t megabyte = 1024 * 1024;
 constexpr int64_t small_item_bytes = 10'000;
 constexpr int64_t large_item_margin_mb = 5;
+constexpr int64_t account_or_group_bytes = 5 * disk_block_bytes;  // large, so that messages still have room after them
 constexpr int disk_alert_distance_s = 60;
 constexpr int64_t inodes_per_mb = megabyte / disk_block_bytes;
 constexpr const char* disk_advice = "until minimum free disk space is restored.\n\n"
@@ -115,7 +116,7 @@ bool kalto_disk_space_ok() {
 }
 
 refusal kalto_disk_refusal() {
-    if (kalto_disk_space_ok()) return {};
+    if (kalto_disk_space_ok() && kalto_disk_space_ok_to_add(account_or_group_bytes)) return {};
     return lang_get("Server free disk space is too low. Try again later.");
 }
 
