@@ -64,12 +64,14 @@ bool is_front_page(const chan& c) {
 
 // ---- The session begins
 
-refusal why_not_now(const Uinf& user, const chan& c) {
+refusal why_not_now(const Uinf& user, const chan& c, const login_origin& origin) {
     if (form_def("reject_if_online") && user_find_online(user.uid))
         return lang_get("You are already logged in somewhere else");
     if (!c.client && !ini_true(setting::use_web_browser_interface) && !uinfo_isroot(user) && !uinfo_is_guest(user))
         return lang_stringf("Please use the %s program to log in", kalto_win_program_name().c_str());
-    return {};
+    if (uinfo_isroot(user) || user_find_online(user.uid) || loggedin_make_room(origin)) return {};
+    return lang_stringf("Only %d users are allowed online at a time and that many are already online",
+                        ini_get_int(setting::max_online_users));
 }
 
 // The language and template set that he chose on the login page, and the time by his own clock.
@@ -92,15 +94,15 @@ bool is_repeat_login(int uid) {
 
 // False when it has answered a refusal.
 bool cmd_login_finish(chan& c, const login_result& login) {
-    const refusal why = login.user ? why_not_now(*login.user, c) : login.message;
+    const login_origin origin{lib_ip_to_int(chan_remote_ip(c)), c.ssl, c.client ? c.client_version : 0,
+                              c.head ? c.head->forwarded_for : ""};
+    const refusal why = login.user ? why_not_now(*login.user, c, origin) : login.message;
     if (why) {
         cmd_login_refused(c, *why);
         return false;
     }
     Uinf& user = *login.user;
     keep_choices(user);
-    const login_origin origin{lib_ip_to_int(chan_remote_ip(c)), c.ssl, c.client ? c.client_version : 0,
-                              c.head ? c.head->forwarded_for : ""};
     loggedin_entry& session = user_login_complete(user, login.password, form_find_int("set_state"), origin);
     session.repeat_login = is_repeat_login(user.uid);
     user_set_show_features(user.hid, user.uid);

@@ -12,6 +12,7 @@
 #include "core/chan.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "core/kalto_alert.h"
 #include "core/tollmere.h"
 #include "outbox/email.h"
 #include "users/current_user.h"
@@ -145,6 +146,7 @@ bool mail_invitation(const Uinf& from, const Uinf& invited) {
 
 user_result invite(const Uinf& from, const Uinf& trial) {
     if (user_result valid = check_form(from, trial); !valid.ok) return valid;  // the request may have waited
+    if (refusal why = kalto_disk_refusal()) return {false, *why};
     const Uinf* stored = user_create3(uinfo_user(trial), lib_pass_new(), false, true);
     if (!stored) return outcome_not_saved();
     Uinf invited = *stored;

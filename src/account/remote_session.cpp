@@ -153,6 +153,7 @@ void cmd_remote_user_lookup(chan&) {
     const Uinf* user = uinfo_find(host_id(), uid);
     if (session && user && !user_is_banned(*user)) {
         loggedin_contacted_now(*session);
+        visit_note(uid, form_find_int("host_id"));
         hprintf("1 %s\r\n", uinfo_to_file_for(*user, host_id(), uid, false, 0).c_str());
     } else if (from_elsewhere) {
         hprintf("%d %s\r\n", lookup_by_way_of_home, hosts_get_local_full().c_str());  // through our proxy, if any

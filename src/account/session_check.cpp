@@ -30,6 +30,7 @@
 namespace {
 
 constexpr std::string_view session_cookie = "TOKEN_";  // and the user id
+constexpr int max_sessions_tried = 5;                  // by one request
 constexpr const char* second_try = "second_try";       // a field of the address that is asked for again
 
 bool proxy_names_another(const loggedin_entry& session, const chan& c) {
@@ -118,13 +119,21 @@ std::string session_second_address(const chan& c) {
     return site + str_format("%s?%s&%s=1", hosts_get_local().c_str(), c.head->query.c_str(), second_try);
 }
 
+// No token comes with it, so here a cookie can be guessed like a password, and counts like one. The browser forgets one
+// that is out of date, which would count each time.
 loggedin_entry* session_of_browser(chan& c) {
+    const std::string address = pass_fail_address(c);
     std::string_view rest = c.head ? std::string_view(c.head->cookie) : "";
+    int tried = 0;
     while (const text_piece cookie = token_next(rest, " ;,")) {
         if (!cookie->starts_with(session_cookie)) continue;
         loggedin_entry* session = user_find_online(str_to_int(cookie->substr(session_cookie.size())));
-        if (session && session_cookie_fits(*session, c) && session->client_ip == lib_ip_to_int(chan_remote_ip(c)))
-            return session;
+        if (!session || session->cookie_token == 0 || session->client_ip != lib_ip_to_int(chan_remote_ip(c))) continue;
+        if (tried++ == max_sessions_tried) break;
+        if (pass_fail_recent(address, session->user)) continue;
+        if (session_cookie_fits(*session, c)) return session;
+        pass_fail_add(address, session->user);
+        cmd_drop_cookie(session_cookie_name(session->uid));
     }
     return nullptr;
 }

@@ -12,6 +12,7 @@
 #include "core/chan.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "core/kalto_alert.h"
 #include "outbox/email.h"
 #include "users/ex_auth.h"
 #include "users/popauth.h"
@@ -80,6 +81,8 @@ user_result check_form(Uinf& trial, account_editor editor) {
 
 user_result create_account(const Uinf& trial, account_editor editor) {
     if (user_result is_free = signup_name_free(trial); !is_free.ok) return is_free;
+    const bool may_fill_disk = editor.is_admin || user_first_local_uid() < 0;  // who is to mend it needs an account
+    if (refusal why = may_fill_disk ? std::nullopt : kalto_disk_refusal()) return {false, *why};
     const std::string password = mails_password(editor) ? lib_pass_new() : uinfo_gets(trial, user_text::pass);
     std::optional<ext_auth_silence> until_complete(std::in_place);
     const Uinf* stored = user_create3(uinfo_user(trial), password, false, false);

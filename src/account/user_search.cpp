@@ -200,6 +200,10 @@ std::optional<user_search> user_search_parse(std::string_view text, bool for_ser
 
     search.cut = str_to_int(head[4]) != 0;
     while (const text_piece line = line_next(text)) {
+        if (search.found.size() > max_found()) {  // the best come first
+            search.cut = true;
+            break;
+        }
         std::vector<std::string> fields = lib_fields_decode(*line, ':');
         if (fields.size() < found_fields) return {};
         fields.resize(newer_found_fields);

@@ -63,5 +63,6 @@ result user_search_in_time(std::string_view name, result (*search)(std::string_v
 }
 
 std::string user_search_tobf(const user_search& search, bool newer_form);  // the older has no name and address
-// On the master, with for_server, only the question is taken. Nothing when the text is no search.
+// On the master, with for_server, only the question is taken. Of those found, no more than one above the setting
+// max_search_size. Nothing when the text is no search.
 std::optional<user_search> user_search_parse(std::string_view text, bool for_server);

@@ -7,6 +7,7 @@
 #include "base/safe.h"
 #include "conversation/cmd_chat.h"
 #include "conversation/talk.h"
+#include "conversation/talk_request.h"
 #include "discussion_pages/cmd_group_lib.h"
 #include "discussions/group_find.h"
 #include "discussions/member_rights.h"
@@ -119,9 +120,9 @@ void cmd_remote_chat_invite(chan&) {
     const invitation to{form_find_int("tid"),
                         form_find_int("host_id"),
                         form_find_int("gid"),
-                        form_find("group_display"),
-                        {form_find_int("from_hid"), form_find_int("from_uid"), form_find("from_display")},
-                        form_find("to_display")};
+                        one_line(form_find("group_display")),
+                        {form_find_int("from_hid"), form_find_int("from_uid"), one_line(form_find("from_display"))},
+                        one_line(form_find("to_display"))};
     if (const user_result result = cmd_chat_invite_user_local(to, form_find_int("to_uid")); !result.ok)
         imsg("Invitation %d of server %d is not delivered - %s\n", to.id, to.room_hid, result.text.c_str());
     hprint("1 ok\r\n");

@@ -79,7 +79,7 @@ saying saying_from_form(const gdat& room) {
 
 refusal store_file(saying& said) {
     const int64_t size = lib_file_size(said.file);
-    if (refusal why = ifile_room_check(size)) return why;
+    if (refusal why = ifile_room_check(said.gid, size)) return why;
     const int n = group_get_next_id(said.gid);
     if (n < 0) return lang_get("Chat Room message rejected");
     const int fid = ifile_add(said.gid, said.file,

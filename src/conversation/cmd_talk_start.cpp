@@ -35,14 +35,8 @@ namespace {
 
 constexpr size_t max_candidates = 1000;
 constexpr size_t first_message_max_bytes = 4000, greeting_max_bytes = 4999;
-constexpr size_t remote_display_max_bytes = 200;
 
 int last_picked_uid = -1;
-
-// A name that another server sends goes into the lines that are pushed to our clients.
-std::string one_line(std::string_view display) {
-    return stringwidth(str_until(display, "\r\n"), remote_display_max_bytes);
-}
 
 // ---- Beginning a talk
 

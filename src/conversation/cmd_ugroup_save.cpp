@@ -7,6 +7,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "conversation/cmd_ugroup.h"
+#include "core/kalto_alert.h"
 #include "user_groups/ugroup_rights.h"
 #include "user_groups/ugroup_sync.h"
 #include "users/friends.h"
@@ -143,6 +144,7 @@ std::string too_many_friends() {
 
 refusal check_edit(const ugroup_edit& edit) {
     const std::string& name = edit.group.name;
+    if (refusal why = edit.group.ugid == 0 ? kalto_disk_refusal() : std::nullopt) return why;
     if (edit.group.ugid == 0 && !edit.admin && !user_change_num_ugroups(cur.user.uid, 0))
         return lang_get("You have too many existing user groups");
     if (name.empty()) return lang_get("Must specify a name");

@@ -1,6 +1,7 @@
 #include "conversation/talk_request.h"
 
 #include "base/lib_misc.h"
+#include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "conversation/talk.h"
@@ -16,6 +17,8 @@
 #include "web/lang.h"
 
 namespace {
+
+constexpr size_t remote_display_max_bytes = 200;
 
 user_result refused(std::string reason) {
     return {.text = std::move(reason)};
@@ -37,6 +40,10 @@ bool cmd_send_talk_request(int from_hid, int from_uid, std::string_view from_dis
 }
 
 }  // namespace
+
+std::string one_line(std::string_view display) {
+    return stringwidth(str_until(display, "\r\n"), remote_display_max_bytes);
+}
 
 user_result user_can_accept_request_talk(const talk_requester& from, int hid, int uid, bool later) {
     if (hid != host_id()) return refused(lang_stringf("Wrong host %d (we are %d)", hid, host_id()));

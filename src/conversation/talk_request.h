@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "users/user_check.h"
 
@@ -10,6 +11,9 @@ struct talk_requester {
     int hid, uid;
     std::string display;
 };
+
+// For a name that another server sends: it goes into the lines that are pushed to our clients, and is cut.
+std::string one_line(std::string_view display);
 
 // `later`: the talk began a while ago, and a refusal says "no longer".
 user_result user_can_accept_request_talk(const talk_requester& from, int hid, int uid, bool later);

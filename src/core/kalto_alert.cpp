@@ -4,6 +4,7 @@
 
 #include "base/disk_use.h"
 #include "base/emsg.h"
+#include "base/lang_get.h"
 #include "base/lib_file.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
@@ -17,6 +18,7 @@ namespace {
 constexpr int64_t megabyte = 1024 * 1024;
 constexpr int64_t small_item_bytes = 10'000;
 constexpr int64_t large_item_margin_mb = 5;
+constexpr int64_t account_or_group_bytes = 5 * disk_block_bytes;  // large, so that messages still have room after them
 constexpr int disk_alert_distance_s = 60;
 constexpr int64_t inodes_per_mb = megabyte / disk_block_bytes;
 constexpr const char* disk_advice = "until minimum free disk space is restored.\n\n"
@@ -111,6 +113,11 @@ bool kalto_disk_space_ok() {
     if (!disk_guard_applies()) return true;
     if (may_be_stale || !disk.ok) measure_disk(dmsg2);
     return disk.ok;
+}
+
+refusal kalto_disk_refusal() {
+    if (kalto_disk_space_ok() && kalto_disk_space_ok_to_add(account_or_group_bytes)) return {};
+    return lang_get("Server free disk space is too low. Try again later.");
 }
 
 bool kalto_disk_space_ok_to_add(int64_t bytes) {

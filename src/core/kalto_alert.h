@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <string>
 
+#include "base/refusal.h"
+
 // How the manager is told of trouble; shell/kalto_notice.cpp sets it.
 enum class alert_kind { error, warning };
 using alert_sender = void (*)(alert_kind kind, const std::string& text);
@@ -16,6 +18,7 @@ std::string kalto_server_info();  // the shorter line for users, in the current 
 // ---- Disk guard: ask before storing a message or an item. Few free inodes are little free space ----
 
 bool kalto_disk_space_ok();
+refusal kalto_disk_refusal();  // before an account or a group is made, which must leave 5 MB above the minimum too
 // More than 10,000 bytes must leave 5 MB above the minimum. Files count as in disk_use.h.
 bool kalto_disk_space_ok_to_add(int64_t bytes);
 // Measures the disk and alerts the manager. Unless forced, only when somebody has asked since the last time.

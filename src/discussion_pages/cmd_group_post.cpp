@@ -175,7 +175,7 @@ refusal check_posting(const posting& post) {
     return {};
 }
 
-refusal find_uploads(std::vector<upload>& uploads) {
+refusal find_uploads(int gid, std::vector<upload>& uploads) {
     if (refusal why = cmd_parse_incoming_forwarded_attachments()) return why;
     int64_t use = 0;
     for (int k = 0; !form_find_attachment(cmd_attach_var(k)).empty(); k++) {
@@ -185,7 +185,7 @@ refusal find_uploads(std::vector<upload>& uploads) {
         if (std::string reason; !cmd_file_size_ok(path, reason)) return reason;
         if (uploads.size() == item_max_fids)
             return lang_stringf("Too many attachments. Maximum allowed is %d", int(item_max_fids));
-        if (refusal why = ifile_room_check(size, use)) return why;
+        if (refusal why = ifile_room_check(gid, size, use)) return why;
         use += disk_use_of(size);
         const std::string name = outside_header_value(lib_file_name(attach_name(field)));
         uploads.push_back({path, name.empty() ? field : name, attach_type(field), size});
@@ -228,7 +228,7 @@ std::string head_of(chan& c, const gdat& group, const posting& post, const ifile
 
 post_result post_new(chan& c, const gdat& group, const posting& post) {
     std::vector<upload> uploads;
-    if (refusal why = find_uploads(uploads)) return {*why};
+    if (refusal why = find_uploads(post.gid, uploads)) return {*why};
     const ifile_rec author{.item = group_get_next_id(post.gid),
                            .from_hid = cmd_cur_hid(),
                            .from_uid = cmd_cur_uid(),

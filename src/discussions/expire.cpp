@@ -1,6 +1,8 @@
 #include "discussions/expire.h"
 
 #include <algorithm>
+#include <map>
+#include <memory>
 #include <set>
 
 #include "base/dir.h"
@@ -8,6 +10,7 @@
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "core/chan_share.h"
 #include "core/ini.h"
 #include "discussions/group.h"
 #include "discussions/ifile.h"
@@ -32,7 +35,9 @@ struct space {
     const char *check_name, *checking, *usage_name;               // in the log
 
     int64_t total = 0;
-    int64_t recounted = 0;  // while the recount runs: in the groups that it has been to
+    int64_t recounted = 0;         // while the recount runs: in the groups that it has been to
+    std::map<int, int64_t> taken;  // of the last part of the room, by group
+    std::map<std::shared_ptr<chan_caller>, int64_t> taken_today;  // likewise, by address
     int cap_mb = default_cap_mb;
     bool in_check = false;
     time_t last_full_check_time = 0;
@@ -67,13 +72,53 @@ std::string diskuse_path() {
     return file_root("diskuse.dat");
 }
 
-void add_bytes(space& kind, int gid, int64_t bytes) {
-    kind.total = std::max<int64_t>(kind.total + bytes, 0);  // until the recount it may be too low
-    if (!not_recounted.contains(gid)) kind.recounted += bytes;
+// ---- The last part of the room, 30 %. Of what the others leave of it no group gets more than half, and no address
+// more than three quarters in a day, so there is always some for the next. What was there before is not held against a
+// group: a site may have a single large one.
+
+// Where it begins. A cap of less than 4 MB has no such part.
+int64_t last_part_begin(const space& kind) {
+    return (kind.cap_mb - int64_t{kind.cap_mb} * 3 / 10 + 1) * megabyte;
 }
 
-bool can_add(const space& kind, int64_t bytes) {
-    return whole_mb(kind.total + bytes) <= kind.cap_mb;
+// How many of the next bytes lie in it.
+int64_t in_last_part(const space& kind, int64_t bytes) {
+    const int64_t before_it = last_part_begin(kind) - kind.total;
+    return before_it > 0 ? std::max<int64_t>(bytes - before_it, 0) : bytes;
+}
+
+template <class taker>
+int64_t taken_by(const std::map<taker, int64_t>& taken, const taker& who) {
+    const auto his = taken.find(who);
+    return his == taken.end() ? 0 : his->second;
+}
+
+void count_taken(space& kind, int gid, int64_t bytes) {
+    if (kind.total + bytes < last_part_begin(kind)) {
+        kind.taken.clear();
+        kind.taken_today.clear();
+        return;
+    }
+    kind.taken[gid] += in_last_part(kind, bytes);
+    if (const auto payer = chan_payer()) kind.taken_today[payer] += in_last_part(kind, bytes);
+}
+
+// Without a group, whether there is any room.
+bool can_add(const space& kind, int64_t bytes, int gid) {
+    int64_t kept_for_others = 0;
+    if (gid > 0) {
+        const int64_t more = in_last_part(kind, bytes);
+        kept_for_others = std::max(kept_for_others, taken_by(kind.taken, gid) + more);
+        if (const auto payer = chan_payer())
+            kept_for_others = std::max(kept_for_others, (taken_by(kind.taken_today, payer) + more) / 3);
+    }
+    return whole_mb(kind.total + bytes + kept_for_others) <= kind.cap_mb;
+}
+
+void add_bytes(space& kind, int gid, int64_t bytes) {
+    count_taken(kind, gid, bytes);
+    kind.total = std::max<int64_t>(kind.total + bytes, 0);  // until the recount it may be too low
+    if (!not_recounted.contains(gid)) kind.recounted += bytes;
 }
 
 // ---- The recount
@@ -156,12 +201,12 @@ void check_space(space& kind) {
 
 }  // namespace
 
-bool expire_can_add(int64_t bytes) {
-    return can_add(items, bytes);
+bool expire_can_add(int64_t bytes, int gid) {
+    return can_add(items, bytes, gid);
 }
 
-bool expire_fcan_add(int64_t use) {
-    return can_add(files, use);
+bool expire_fcan_add(int64_t use, int gid) {
+    return can_add(files, use, gid);
 }
 
 void expire_addbytes(int gid, int64_t bytes) {
@@ -235,6 +280,7 @@ void expire_check() {
 
 void expire_daily() {
     imsg("expire_daily()\n");
+    for (space* kind : spaces) kind->taken_today.clear();
     turns_begin([of_items = expiry_pass{&items}, of_files = expiry_pass{&files}](const turn& time) mutable {
         if (pass_continue(of_items, time) || pass_continue(of_files, time)) return true;
         expire_flush_bytes();

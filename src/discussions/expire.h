@@ -11,8 +11,9 @@
 
 // ---- Whoever writes or removes a group's i_* or f_* file asks first, and reports the change of its size afterwards.
 
-bool expire_can_add(int64_t bytes);  // items
-bool expire_fcan_add(int64_t use);   // files, each as disk_use counts it (disk_use.h); so too below
+// Near a cap a group gets only a part of what the others leave. Without its id: whether there is room at all.
+bool expire_can_add(int64_t bytes, int gid = 0);  // items
+bool expire_fcan_add(int64_t use, int gid = 0);   // files, each as disk_use counts it (disk_use.h); so too below
 void expire_addbytes(int gid, int64_t bytes);
 void expire_faddbytes(int gid, int64_t use);
 

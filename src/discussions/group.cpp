@@ -8,6 +8,7 @@
 #include "base/safe.h"
 #include "core/ini.h"
 #include "core/kalto.h"
+#include "core/kalto_alert.h"
 #include "core/vars.h"
 #include "discussions/item_delete.h"
 #include "discussions/item_index.h"
@@ -113,7 +114,8 @@ group_add_result group_add(const group_options& options, int gid) {
     const std::string_view news_name = utf8_cut(group_option(options, "usenet"), form_text_max);
     const std::string title = group_info_clean(str_trim(utf8_cut(group_option(options, "title"), form_text_max)));
 
-    refusal why = is_new && group_isworldwide(group) ? check_allowance() : std::nullopt;
+    refusal why = is_new ? kalto_disk_refusal() : std::nullopt;
+    if (!why && is_new && group_isworldwide(group)) why = check_allowance();
     if (!why) why = check_names(gid, title, news_name, group_isnntp(group));
     const bool is_renamed = !equal_nocase(news_name, gdat_nntp_name(group));
     const bool is_by_admin = cur.user.isroot2 || cur.is_admin_cmd;

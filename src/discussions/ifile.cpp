@@ -185,8 +185,8 @@ ifile_rec ifile_decode(std::string_view bytes) {
     return file;
 }
 
-refusal ifile_room_check(int64_t bytes, int64_t use_of_others) {
-    if (expire_fcan_add(use_of_others + disk_use_of(bytes))) return {};
+refusal ifile_room_check(int gid, int64_t bytes, int64_t use_of_others) {
+    if (expire_fcan_add(use_of_others + disk_use_of(bytes), gid)) return {};
     return lang_stringf(
         "Attachment (%s bytes) would use too much disk space. Suggest server administrator increase the filespace "
         "setting.",

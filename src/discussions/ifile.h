@@ -32,7 +32,7 @@ ifile_rec ifile_decode(std::string_view bytes);  // takes any bytes; those that 
 // ---- Adding. `details` needs neither fid nor time. The virus scan is started. The new fid, or -1.
 
 // To be asked first: whether there is room for an upload, after the others of the same request (disk_use.h).
-refusal ifile_room_check(int64_t bytes, int64_t use_of_others = 0);
+refusal ifile_room_check(int gid, int64_t bytes, int64_t use_of_others = 0);
 
 int ifile_add(int gid, const std::string& temp_path, ifile_rec details);  // moves that file, which may be in memory
 int ifile_add_bytes(int gid, std::string_view bytes, ifile_rec details);

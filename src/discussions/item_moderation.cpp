@@ -23,7 +23,7 @@
 namespace {
 
 constexpr int key_letters = 40;
-constexpr uint64_t code_limit = 1'000'000'000;
+constexpr uint64_t code_limit = 1'000'000'000'000'000'000;
 constexpr size_t max_verb_bytes = 50;
 
 // Made once for an installation that has no secret among its settings. When it cannot be kept, the codes of this run
@@ -45,7 +45,8 @@ const std::string& code_key() {
 
 struct mod_line {
     bool accept;
-    int gid, number, code;
+    int gid, number;
+    int64_t code;
 };
 
 // Telephones begin every text with a capital.
@@ -60,8 +61,18 @@ std::optional<mod_line> parse_mod_line(std::string_view line) {
     if (!accept && !is_verb(verb.before, "delete")) return {};
 
     const text_halves group = str_cut(verb.after, '-'), item = str_cut(group.after, '-');
-    const mod_line parsed{accept, str_to_int(group.before), str_to_int(item.before), str_to_int(item.after)};
+    const mod_line parsed{accept, str_to_int(group.before), str_to_int(item.before), str_to_int64(item.after)};
     return item.found && parsed.gid > 0 && parsed.number > 0 ? std::optional(parsed) : std::nullopt;
+}
+
+std::string mod_line_text(const char* verb, int gid, int n, int64_t code) {
+    return str_format("%s %d-%d-%lld", verb, gid, n, static_cast<long long>(code));
+}
+
+// It waits now, or may have until another moderator accepted it.
+bool has_waited(int gid, const idx_item& item) {
+    const gdat* group = group_local(gid);
+    return !item_is_accepted(item) || (group && gdat_is_moderated(*group));
 }
 
 void item_email_and_pull_tell(int gid, const idx_item& item) {
@@ -103,23 +114,23 @@ int item_fix_first_accepted(int gid, int n) {
     return group.first_not_accepted;
 }
 
-int item_make_code(int gid, int n, time_t date) {
+int64_t item_make_code(int gid, int n, time_t date) {
     const std::string& key = code_key();
     const std::string signed_text = str_format("%d %d %d %lld", host_id(), gid, n, static_cast<long long>(date));
     unsigned char digest[EVP_MAX_MD_SIZE];
     if (HMAC(EVP_sha256(), key.data(), int(key.size()), reinterpret_cast<const unsigned char*>(signed_text.data()),
              signed_text.size(), digest, nullptr))
-        return int(get_be64(digest) % code_limit);
+        return int64_t(get_be64(digest) % code_limit);
     emsg("Cannot compute the code of a moderated article\n");
-    return lib_randn(int(code_limit));  // which no answer will fit
+    return int64_t{lib_rand()} << 31 | lib_rand();  // which no answer will fit
 }
 
-std::string item_accept_msg(int gid, int n, int code) {
-    return str_format("%s %d-%d-%d", lang_get("accept"), gid, n, code);
+std::string item_accept_msg(int gid, int n, int64_t code) {
+    return mod_line_text(lang_get("accept"), gid, n, code);
 }
 
-std::string item_reject_msg(int gid, int n, int code) {
-    return str_format("%s %d-%d-%d", lang_get("delete"), gid, n, code);
+std::string item_reject_msg(int gid, int n, int64_t code) {
+    return mod_line_text(lang_get("delete"), gid, n, code);
 }
 
 bool item_check_mod_line(std::string_view line, const std::string& sender) {
@@ -131,6 +142,7 @@ bool item_check_mod_line(std::string_view line, const std::string& sender) {
         imsg("Moderator's code for article %d:%d doesn't match\n", answer->gid, answer->number);
         return true;
     }
+    if (!has_waited(answer->gid, *item)) return true;
     cmd_set_cur_user(0, 0, sender);
     if (!answer->accept)
         item_del_with_files(answer->gid, answer->number);

@@ -2,6 +2,7 @@
 // lines with which a moderator answers by mail. Who may moderate is for the caller to ask.
 #pragma once
 
+#include <cstdint>
 #include <ctime>
 #include <string>
 #include <string_view>
@@ -13,10 +14,11 @@
 // When n is the group's first waiting item, moves the mark on to the next. The mark after that; -1: no such group.
 int item_fix_first_accepted(int gid, int n);
 
-// Up to nine digits that only this installation can work out.
-int item_make_code(int gid, int n, time_t date);
-std::string item_accept_msg(int gid, int n, int code);  // "accept 12-345-678901234", in the current language
-std::string item_reject_msg(int gid, int n, int code);  // "delete ..."
+// Up to 18 digits that only this installation can work out: whoever reaches the mail port may try many.
+int64_t item_make_code(int gid, int n, time_t date);
+std::string item_accept_msg(int gid, int n,
+                            int64_t code);  // "accept 12-345-678901234567890123", in the current language
+std::string item_reject_msg(int gid, int n, int64_t code);  // "delete ..."
 // For the first body line of every mail that comes in. True when it has that form, so that the mail is no article;
-// the item is accepted or deleted only when the code is right.
+// the item is accepted or deleted only when the code is right, and never deleted where nothing waits for a moderator.
 bool item_check_mod_line(std::string_view line, const std::string& sender);

@@ -113,6 +113,14 @@ bool is_plain_line(bool is_article, const idx_item& item) {
     return !is_article && !item.is_encrypted && !item.is_signed;
 }
 
+bool has_room(int gid, std::string_view text) {
+    if (expire_can_add(std::ssize(text), gid)) return true;
+    item_set_err(lang_stringf("Could not write item (%s bytes) - would use too much disk space. Suggest server "
+                              "administrator increase the itemspace setting.",
+                              lib_comma(std::ssize(text)).c_str()));
+    return false;
+}
+
 // The text, where it is kept, and then the record that leads to it.
 bool store(int gid, idx_item& item, std::string_view text, bool is_article) {
     if (is_plain_line(is_article, item)) {
@@ -178,12 +186,7 @@ item_outcome item_put_tof(int gid, std::string_view given, const item_parameters
         return {.disk_full = verdict == item_verdict::disk_full};
 
     const std::string text = text_to_store(gid, given, params);
-    if (!expire_can_add(std::ssize(text))) {
-        item_set_err(lang_stringf("Could not write item (%s bytes) - would use too much disk space. Suggest server "
-                                  "administrator increase the itemspace setting.",
-                                  lib_comma(std::ssize(text)).c_str()));
-        return no_room;
-    }
+    if (!has_room(gid, text)) return no_room;
 
     idx_item item = new_record(*group, text, params);
     if (item.number <= 0) return refused(lang_get("Can't write item"));  // the group has used up its numbers
@@ -207,6 +210,7 @@ item_outcome item_rewrite(int gid, int n, std::string_view given, size_t added_b
         return {.disk_full = verdict == item_verdict::disk_full};
 
     const std::string text = item_to_lf(given);
+    if (item_entry_length(text) > item->length && !has_room(gid, text)) return no_room;
     item->lines = item_num_lines(text);
     item_readhead(text, *item);
     if (!store(gid, *item, text, is_article)) return no_room;

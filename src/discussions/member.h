@@ -28,7 +28,8 @@ void member_each(int gid, const std::function<void(const member_struct&)>& visit
 std::vector<member_struct> member_list(int gid, const std::function<bool(const member_struct&)>& wanted = {});
 std::vector<member_struct> member_moderators(int gid);  // those who have joined
 
-// ---- Storing. True when the file holds it, also if it did before; false for an unknown group or a failed write.
+// ---- Storing. True when the file holds it, also if it did before; false for an unknown group, a failed write, or a
+// newcomer whose server has too many members there.
 
 // As the record of its user. Unless `marking`, the read marks that are stored stay.
 bool member_add(int gid, const member_struct& member, bool marking = false);

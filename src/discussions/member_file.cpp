@@ -13,6 +13,7 @@
 #include "base/dlib.h"
 #include "base/emsg.h"
 #include "base/lib_mail.h"
+#include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_time.h"
 #include "base/safe_file.h"
@@ -30,6 +31,9 @@ constexpr size_t head_size = 4;  // it holds the size of a record
 constexpr size_t cache_max_records = 40'000, cache_max_members = 1'000'000, cache_max_groups = 5'000;
 constexpr size_t cache_min_groups = 4;
 
+// Nobody here can tell whether another server's users exist. Those of ours and those added by hand are not limited.
+constexpr size_t max_members_of_host = 60'000;
+
 using member_records = std::vector<std::unique_ptr<member_struct>>;
 
 struct group_members {
@@ -39,6 +43,7 @@ struct group_members {
     size_t in_memory = 0;                       // how many are
     std::unordered_map<uint64_t, size_t> live;  // by user_key: where his record is
     std::set<size_t> moderators;                // likewise, in the order of the file
+    std::unordered_map<int, size_t> of_host;    // how many records there are of each server's users
 };
 
 std::list<group_members> cache;  // the one used last comes first
@@ -149,6 +154,7 @@ group_members* member_cache_get(int gid) {
     const reading result = read_all(gid, [&](const member_struct& member) {
         note_if_live(members, members.records.size(), member);
         members.records.emplace_back();
+        members.of_host[member.hid]++;
     });
     if (result == reading::failed) return nullptr;
     members.usable = result == reading::done;
@@ -200,6 +206,15 @@ bool replace_record(group_members& members, size_t index, const member_struct& m
     return true;
 }
 
+// Those who have left count until the daily clean-up, or joining and leaving would fill the file.
+bool has_room_for(const group_members& members, const member_struct& newcomer) {
+    if (newcomer.hid == host_id() || newcomer.is_explicit) return true;
+    const auto his = members.of_host.find(newcomer.hid);
+    if (his == members.of_host.end() || his->second < max_members_of_host) return true;
+    imsg("Group %d takes no more members of host %d\n", members.gid, newcomer.hid);
+    return false;
+}
+
 bool append_record(group_members& members, const member_struct& member) {
     const std::string path = file_members(members.gid);
     if (members.records.empty()) lib_mkdir(path);
@@ -210,6 +225,7 @@ bool append_record(group_members& members, const member_struct& member) {
         cache_drop(members.gid);  // the file is not what memory says
     } else if (stored) {
         members.records.push_back(std::make_unique<member_struct>(member));
+        members.of_host[member.hid]++;
         cached_members++;
         note_if_live(members, members.records.size() - 1, member);
         note_records(members, 1);
@@ -286,7 +302,8 @@ bool member_add(int gid, const member_struct& member, bool marking) {
     const auto found = members->live.find(user_key(member.hid, member.uid));
     if (found == members->live.end()) {
         record.temporary |= marking;
-        return record.delete_it || append_record(*members, record);  // one who is no member has nothing to leave
+        // One who is no member has nothing to leave.
+        return record.delete_it || (has_room_for(*members, record) && append_record(*members, record));
     }
     const member_struct* stored = record_at(*members, found->second);
     if (!stored) return false;

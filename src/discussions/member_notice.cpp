@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <unordered_set>
 #include <utility>
 
@@ -15,6 +16,7 @@
 #include "base/lib_wrap.h"
 #include "base/outside.h"
 #include "base/safe.h"
+#include "core/chan_share.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "discussions/group_find.h"
@@ -64,7 +66,8 @@ struct notice {
     std::string mail;              // without its To line
     int payer = system_pays;       // for the mails
     std::unordered_set<std::string, text_hash_nocase, text_equal_nocase> mailed = {};  // the addresses that have it
-    pending_notice stored = {};  // of an article: what a start after a kill finds
+    pending_notice stored = {};                          // of an article: what a start after a kill finds
+    std::shared_ptr<chan_caller> caller = chan_payer();  // whose address has caused it
 };
 
 std::deque<notice> notices;  // the first is being sent
@@ -104,7 +107,7 @@ std::string member_add_moderator_header(const gdat& group, const idx_item& item,
     const std::string title = gdat_just_title(group);
     std::string lines;
     if (by == road::mail) {
-        const int code = item_make_code(group.gid, item.number, item.date);
+        const int64_t code = item_make_code(group.gid, item.number, item.date);
         lines =
             lang_stringf("The following article has been posted to %s.\nPlease either accept or reject it by "
                          "replying to this\nmessage with the first line of your response as either:\n\n%s\nor\n%s\n",
@@ -284,7 +287,10 @@ bool send_notices(const turn& time) {
         }
         const addressee to = std::move(n.to.front());
         n.to.pop_front();
-        serve(n, to);
+        {
+            const chan_charge charge(n.caller);  // the turns are those of whoever came first
+            serve(n, to);
+        }
         n.stored.served++;
         if (n.item) pending_notice_served(n.stored);
         if (time.is_over()) break;

@@ -196,7 +196,7 @@ void shorten_if_too_long(new_article& article) {
 // Those that were stored are in `params`, also after a failure.
 post_result store_files(new_article& article, int number, item_parameters& params) {
     for (const mail_attachment* file : article.files) {
-        if (!expire_fcan_add(disk_use_of(std::ssize(file->data)))) {
+        if (!expire_fcan_add(disk_use_of(std::ssize(file->data)), article.group.gid)) {
             article.text.body +=
                 lang_stringf("Attachment (%s) discarded - would use too much disk space\n", file->name.c_str());
             continue;

@@ -135,19 +135,19 @@ bool asks_to_unsubscribe(const mail_text& mail) {
 }
 
 void smtp_reply_unsubscribe(const std::string& address, const std::string& title) {
-    email_message(
-        kalto_email_from(), address, lang_stringf("You have been unsubscribed from %s", title.c_str()),
+    email_answer(
+        address, lang_stringf("You have been unsubscribed from %s", title.c_str()),
         lang_stringf("An email was received from you requesting an unsubscription to the\ndiscussion group "
                      "\"%s\".\n\nYou will no longer receive any email copies of articles posted to this group.",
                      title.c_str()));
 }
 
 void smtp_reply_unsubscribe_failed(const std::string& address, const std::string& title) {
-    email_message(kalto_email_from(), address, lang_stringf("Request to unsubscribe from %s", title.c_str()),
-                  lang_stringf("An email was received from you requesting an unsubscription to the\ndiscussion group "
-                               "\"%s\".\n\nHowever, your email address (%s) is not currently registered for receiving "
-                               "email from this discussion.",
-                               title.c_str(), address.c_str()));
+    email_answer(address, lang_stringf("Request to unsubscribe from %s", title.c_str()),
+                 lang_stringf("An email was received from you requesting an unsubscription to the\ndiscussion group "
+                              "\"%s\".\n\nHowever, your email address (%s) is not currently registered for receiving "
+                              "email from this discussion.",
+                              title.c_str(), address.c_str()));
 }
 
 post_result unsubscribe(int gid, std::optional<member_struct> member, const std::string& address) {

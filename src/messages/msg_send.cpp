@@ -224,6 +224,40 @@ void forget_gone_members(const send_run& run) {
     for (auto& [ugid, users] : gone) ugroup_forget_users(ugid, std::move(users));
 }
 
+// ---- How much may be under way for those who wait for it
+
+// Each send holds its files, and mostly the sender's connection, until everybody has his copy.
+constexpr int max_sends_of_user = 10;
+constexpr size_t max_bytes_of_address = 64 * 1024 * 1024;  // since one person may have many accounts
+constexpr size_t min_counted_bytes = 256 * 1024;           // for the connection, one of max_chans
+
+struct awaited_send {
+    std::weak_ptr<send_run> run;
+    user_id sender;
+    std::string address;
+    size_t bytes;
+};
+std::vector<awaited_send> awaited_sends;
+
+bool has_room_for_send(user_id sender, std::string_view address) {
+    std::erase_if(awaited_sends, [](const awaited_send& each) { return each.run.expired(); });
+    int sends = 0;
+    size_t bytes = 0;
+    for (const awaited_send& each : awaited_sends) {
+        if (each.sender == sender) sends++;
+        if (each.address == address) bytes += each.bytes;
+    }
+    return sends < max_sends_of_user && bytes < max_bytes_of_address;
+}
+
+void count_send(const std::shared_ptr<send_run>& run, user_id sender, std::string address) {
+    size_t bytes = run->request.text.size() + run->targets.size() * sizeof(send_target);
+    for (const umessage_attachment& each : run->request.attachments) bytes += each.data.size();
+    awaited_sends.push_back({run, sender, std::move(address), std::max(bytes, min_counted_bytes)});
+}
+
+// ---- The end
+
 void finish(const send_run& run) {
     forget_gone_members(run);
     run.done(run.request, outcome_of(run));
@@ -396,7 +430,14 @@ umessage_result local_send_messagef(const umessage_parameters& request) {
 
 void cmd_deliver_messages(chan& c, umessage_parameters request, std::span<const umsg_recipient> recipients,
                           send_done done) {
+    const user_id sender{request.from_hid, request.from_uid};
+    std::string address = pass_fail_address(c);
+    if (!has_room_for_send(sender, address))
+        return done(request, {.text = lang_get("Your earlier messages are still being sent. Try again later"),
+                              .missed = {recipients.begin(), recipients.end()}});
+
     const std::shared_ptr<send_run> run = begin_run(std::move(request), recipients, std::move(done));
+    count_send(run, sender, std::move(address));
     const auto is_slow = [&](const send_target& each) { return may_take_time(each, run->request.from_uid); };
     if (std::ranges::none_of(run->targets, is_slow)) return deliver_and_answer(c, run);
 

@@ -31,7 +31,7 @@ using send_done = std::function<void(const umessage_parameters& request, const s
 
 // The request brings the lists that the recipients are to see (umsg_set_recipients).
 // Parks the request of `c` until all have their copy and the other servers have answered, so `done` may run later; it
-// writes the reply.
+// writes the reply. Refused while too much of that user's, or from his address, is still on its way.
 void cmd_deliver_messages(chan& c, umessage_parameters request, std::span<const umsg_recipient> recipients,
                           send_done done);
 // The same without a request. For a server that does not answer it is queued.

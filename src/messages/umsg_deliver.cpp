@@ -30,6 +30,7 @@
 #include "users/user_table.h"
 #include "web/lang.h"
 #include "web/request.h"
+#include "web/visit_pass.h"
 
 namespace {
 
@@ -108,8 +109,15 @@ constexpr refusal (*request_checks[])(const umessage_parameters&) = {
 
 // ---- What is asked of one to a user
 
+// Anybody gets what was said in a room while he was there. Of another server's rooms only he can have been in one who
+// has visited it.
+bool is_from_his_room(const umessage_parameters& request, int uid) {
+    return request.transcript_type == transcript_kind::chat_room &&
+           (!request.remote || visit_is_noted(uid, request.from_hid));
+}
+
 refusal check_rights(const umessage_parameters& request, int uid) {
-    if (request.type != umsg_type::received || request.transcript_type == transcript_kind::chat_room) return {};
+    if (request.type != umsg_type::received || is_from_his_room(request, uid)) return {};
     const char* recipient = uinfo_display(uinfo_find(host_id(), uid)).c_str();
     if (request.transcript_type == transcript_kind::none) {
         const Uinf* sender = uinfo_find(request.from_hid, request.from_uid);

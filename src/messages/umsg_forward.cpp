@@ -59,14 +59,20 @@ std::vector<email_attachment> mail_attachments(const umessage_parameters& reques
     return files;
 }
 
-// A reminder bears the name of the first sender, who knows nothing of it.
+// A reminder bears the name of the first sender, and a transcript that of a room or of the other one in a talk. They
+// know nothing of it, and need not have written what it says. To an outside address goes only what somebody sends.
+bool is_from_its_sender(const umessage_parameters& request) {
+    const bool is_copy_of_old = request.reminder_created || request.transcript_type != transcript_kind::none;
+    return !is_copy_of_old || request.to_uid == outside_uid;
+}
+
 int who_hears_of_failure(const umessage_parameters& request) {
-    if (request.reminder_created) return request.to_uid;
+    if (!is_from_its_sender(request)) return request.to_uid;
     return request.from_hid == host_id() ? std::max(request.from_uid, 0) : 0;
 }
 
 int who_pays(const umessage_parameters& request) {
-    if (request.reminder_created) return request.to_uid;
+    if (!is_from_its_sender(request)) return request.to_uid;
     return request.from_hid == host_id() && request.from_uid >= 0 ? request.from_uid : strangers_pay;
 }
 
@@ -94,9 +100,12 @@ std::string named_address(std::string_view display, const std::string& address, 
     return lib_format_email(str_without(name, "\\"), address);
 }
 
+// Only a stranger's name has his address in it. Elsewhere it is what somebody likes to be called.
 std::string from_line(const umessage_parameters& request, name_is form) {
-    const std::string address = umsg_get_from_email(request.from_hid, request.from_uid);
-    return address.empty() ? request.from_display : named_address(request.from_display, address, form);
+    const bool is_his = is_from_its_sender(request);
+    if (is_his && request.from_uid < 0) return request.from_display;
+    const std::string address = is_his ? umsg_get_from_email(request.from_hid, request.from_uid) : "";
+    return named_address(request.from_display, address.empty() ? user_site_sends_from() : address, form);
 }
 
 // The names of all who got the message are no list of addresses.

@@ -30,14 +30,14 @@ std::string header_lines(std::string_view from, std::string_view to, std::string
            mime_text_header("Subject", subject) + "\n";
 }
 
-bool queue_mail(std::string_view mail, email_privacy privacy, std::span<const email_attachment> files = {},
-                std::optional<int> sender_uid = {}) {
-    return email_queue(mail,
-                       {.give_bounces = ini_true(setting::give_email_bounces),
-                        .privacy = privacy,
-                        .sender_uid = sender_uid,
-                        .payer = sender_uid.value_or(system_pays)},
-                       files);
+bool queue_mail(std::string_view mail, email_options options, std::span<const email_attachment> files = {}) {
+    options.give_bounces = ini_true(setting::give_email_bounces);
+    return email_queue(mail, options, files);
+}
+
+bool queue_text(std::string_view from, std::string_view to, std::string_view subject, std::string_view text,
+                const email_options& options) {
+    return queue_mail(header_lines(from, to, subject) + mime_charset_headers(text) + "\n" + wrapped(text), options);
 }
 
 // What stands before, between and after the first two marks.
@@ -75,13 +75,17 @@ std::string encoded_header(std::string_view line) {
 
 bool email_message(std::string_view from, std::string_view to, std::string_view subject, std::string_view text,
                    email_privacy privacy, std::optional<int> sender_uid) {
-    return queue_mail(header_lines(from, to, subject) + mime_charset_headers(text) + "\n" + wrapped(text), privacy, {},
-                      sender_uid);
+    return queue_text(from, to, subject, text,
+                      {.privacy = privacy, .sender_uid = sender_uid, .payer = sender_uid.value_or(system_pays)});
+}
+
+bool email_answer(std::string_view to, std::string_view subject, std::string_view text) {
+    return queue_text(kalto_email_from(), to, subject, text, {.payer = strangers_pay});
 }
 
 bool email_message_with_attachment(std::string_view from, std::string_view to, std::string_view subject,
                                    std::string_view text, const email_attachment& file, email_privacy privacy) {
-    return queue_mail(header_lines(from, to, subject) + "\n" + wrapped(text) + "\n", privacy, {&file, 1});
+    return queue_mail(header_lines(from, to, subject) + "\n" + wrapped(text) + "\n", {.privacy = privacy}, {&file, 1});
 }
 
 bool email_message_with_file(std::string_view from, std::string_view to, std::string_view subject,
@@ -125,7 +129,7 @@ bool email_template(std::string_view name, std::span<const email_variable> varia
         has_type |= in_header && lib_stri_begins_with(filled, "content-type:");
     }
     if (!has_type) header += mime_charset_headers(body);
-    return queue_mail(header + "\n" + body + "\n", privacy);
+    return queue_mail(header + "\n" + body + "\n", {.privacy = privacy});
 }
 
 bool email_passwd(std::string_view address, std::string_view user_name, std::string_view password, bool new_account) {

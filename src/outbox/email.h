@@ -42,6 +42,9 @@ bool email_file(const std::string& path);  // bounces as the setting give_email_
 // A sender_uid pays for its place as well.
 bool email_message(std::string_view from, std::string_view to, std::string_view subject, std::string_view text,
                    email_privacy privacy = email_privacy::ordinary, std::optional<int> sender_uid = {});
+// The system's answer to a mail from outside, which anybody may cause as often as he likes: strangers pay for its
+// place.
+bool email_answer(std::string_view to, std::string_view subject, std::string_view text);
 bool email_message_with_attachment(std::string_view from, std::string_view to, std::string_view subject,
                                    std::string_view text, const email_attachment& file,
                                    email_privacy privacy = email_privacy::ordinary);

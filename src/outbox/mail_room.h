@@ -2,8 +2,8 @@
 // file for a long list of addresses would fill it, and a relay may be away for days.
 //
 // All of them together take no more than what stays free above the minimum, and each sender has a tenth of what is
-// left: however many there are, the next one finds room. What a start finds in the queue counts for all, but for no
-// sender.
+// left: however many there are, the next one finds room. Accounts cost nothing, so those of one address (chan_payer)
+// have no more than a third of it together. What a start finds in the queue counts for all, but for no sender.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 #include "base/refusal.h"
 
 // Whose room a mail takes: a user's id, or a group's with a minus, for what strangers post there. The system's own
-// mails, such as passwords and alerts, always find room.
+// mails, such as passwords and alerts, always find room; its answers to mails from outside are strangers' too.
 constexpr int system_pays = 0, strangers_pay = INT32_MIN;
 
 refusal mail_room_check(int payer, int64_t bytes);         // ask it for all copies before the first is queued

@@ -32,10 +32,12 @@ void decode_header(std::string& header, std::string_view charset) {
     header = std::string(name) + ": " + outside_header_value(is_one_new_name ? mail_quote_name(decoded) : decoded);
 }
 
-// A mail of one part has its coding in its own header, where mail_split does not look.
+// A mail of one part has its coding in its own header, where mail_split does not look. One that is too long keeps it.
 void remove_transfer_coding(mail_text& mail) {
     const std::string coding = str_lower(mail_header(mail, coding_header));
     if (coding != "base64" && coding != "quoted-printable") return;
+    const bool has_parts = lib_stri_begins_with(mail_header(mail, "Content-Type"), "multipart/");
+    if (mail.body.size() > mail_max_text_bytes && !has_parts) return;
     if (!mime_is_text(mail_header(mail, "Content-Type"), mail_header(mail, "Content-Disposition"))) return;
     mail.body = mime_decode_body(mail.body, coding);
     mail_drop_header(mail, coding_header);
@@ -50,12 +52,28 @@ void remove_transfer_coding(mail_text& mail) {
     mail_set_header(mail, "Content-Type", type.replace(at, charset.size(), "utf-8"));
 }
 
+std::string page_file_name() {
+    return lang_get("message") + std::string(".htm");
+}
+
 // A mail that is only a page. Its reader gets the words, and the page as a file, as when a mail brings both.
 void show_words_of_page(received_mail& mail) {
     constexpr std::string_view utf8_mark = "\xEF\xBB\xBF";  // whatever the page itself says
-    mail.attachments.push_back(
-        {"text/html", lang_get("message") + std::string(".htm"), std::string(utf8_mark) + mail.text.body});
+    mail.attachments.push_back({"text/html", page_file_name(), std::string(utf8_mark) + mail.text.body});
     mail.text.body = html_to_text(mail.text.body);
+    mail_drop_header(mail.text, "Content-Type");
+}
+
+// Its reader gets the first lines, and the whole as it came. Of a page they are no words.
+void keep_long_text_as_file(received_mail& mail, bool is_html, std::string_view coding) {
+    constexpr size_t shown_bytes = 5000;
+    const std::string charset = mime_parameter(mail_header(mail.text, "Content-Type"), "charset");
+    std::string whole = mime_decode_body(mail.text.body, coding);
+    const std::string_view beginning = is_html ? "" : utf8_cut(whole, shown_bytes);
+    mail.text.body = mime_to_utf8(beginning, charset).value_or(mime_guess_utf8(beginning)).append(mail_truncated_note);
+    mail.attachments.insert(
+        mail.attachments.begin(),
+        {is_html ? "text/html" : "text/plain", is_html ? page_file_name() : mail_body_file_name(), std::move(whole)});
     mail_drop_header(mail.text, "Content-Type");
 }
 
@@ -133,14 +151,17 @@ received_mail mail_decode(std::string_view raw) {
     received_mail mail{mail_parse(split.text), std::move(split.attachments)};
 
     // It told of the text as it came.
+    const std::string coding = mail_header(mail.text, coding_header);
     mail_drop_header(mail.text, coding_header);
     for (std::string& header : mail.text.headers) {
         std::ranges::replace(header, '\r', ' ');
         decode_header(header, charset);
     }
+    const bool is_too_long = mail.text.body.size() > mail_max_text_bytes;
+    if (is_too_long) keep_long_text_as_file(mail, split.is_html, coding);
     std::erase(mail.text.body, '\0');
     mail.text.body = mime_guess_utf8(mail.text.body);
-    if (split.is_html && !str_trim(mail.text.body).empty()) show_words_of_page(mail);
+    if (split.is_html && !is_too_long && !str_trim(mail.text.body).empty()) show_words_of_page(mail);
     for (mail_attachment& file : mail.attachments) {
         file.name = mime_guess_utf8(file.name);
         file.type = mime_guess_utf8(file.type);

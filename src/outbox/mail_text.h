@@ -44,8 +44,9 @@ struct received_mail {
 };
 
 // Encoded words are decoded in the subject and in names. What is not UTF-8 and declares no character set that we know
-// is taken for Western European. Of a text that is HTML the words are shown, and the page is among the files. When
-// there were too many files, the end of the text says so.
+// is taken for Western European. Of a text that is HTML the words are shown, and the page is among the files. Of a
+// text above mail_max_text_bytes the beginning is shown, and the whole is the first file, as it came. When there were
+// too many files, the end of the text says so.
 received_mail mail_decode(std::string_view raw);
 
 // A text that is too long for its place is attached as a file of this name, and what is shown ends with the note.

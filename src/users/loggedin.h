@@ -123,6 +123,10 @@ struct login_origin {
 loggedin_entry& user_login_complete(const Uinf& user, std::string_view password, int login_state,
                                     const login_origin& origin = {});
 
+// Whether one more may log in from there. When the setting max_online_users is reached, the address with most sessions
+// loses the one that has been silent longest, unless the newcomer's would then have more than it.
+bool loggedin_make_room(const login_origin& origin);
+
 bool user_check_token(int hid, int uid, int token);  // of a session in memory
 // The session of that token, brought back from its image if need be. One for which `admits` is false is neither
 // given nor brought back.

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "base/emsg.h"
 #include "base/lib_text.h"
@@ -13,6 +14,7 @@
 #include "core/ini.h"
 #include "core/kalto.h"
 #include "core/web_out.h"
+#include "users/check_line.h"
 #include "users/popauth.h"
 #include "users/user_login.h"
 #include "web/cmd.h"
@@ -28,6 +30,7 @@ constexpr int late_refusal_s = 4;  // servers hold back the refusal of a passwor
 struct pop_check {
     std::string name, password;
     wait_ticket asker;
+    std::string address;
 };
 
 // What the server's next line answers. `confirm` is QUIT after an accepted password: had a line too many come before,
@@ -43,12 +46,33 @@ struct conversation {
 };
 
 std::deque<pop_check> queue;
+std::vector<pop_check> pushed_out;  // of the full queue; another request is current then, so pop_idle tells them
 std::optional<conversation> pop;
 bool has_said_too_much = false;  // the server, ever: an error after an accepted password may then be the true answer
 
 // The password of somebody who has stopped waiting is not sent later.
 void drop_abandoned_checks() {
     std::erase_if(queue, [](const pop_check& check) { return !wait_ticket_holder(check.asker); });
+}
+
+pop_check take_next() {
+    const line_shares shares = line_shares_of(queue);
+    const auto share = [&](const pop_check& check) { return shares.at(check.address); };
+    const auto next = std::ranges::min_element(queue, {}, share);
+    pop_check check = std::move(*next);
+    queue.erase(next);
+    return check;
+}
+
+bool make_room(const std::string& newcomer) {
+    if (queue.size() <= max_queued) return true;
+    const line_shares shares = line_shares_of(queue);
+    const auto share = [&](const pop_check& check) { return shares.at(check.address); };
+    const auto most = std::ranges::max_element(queue, {}, share);
+    if (!line_gives_way(shares, newcomer, share(*most))) return false;
+    pushed_out.push_back(std::move(*most));
+    queue.erase(most);
+    return true;
 }
 
 // A server that never greeted us is left alone until the next check or pop_open.
@@ -88,8 +112,7 @@ void let_in() {
 void send_user(chan& c) {
     drop_abandoned_checks();
     if (queue.empty()) return send_quit(c);
-    pop->check = std::move(queue.front());
-    queue.pop_front();
+    pop->check = take_next();
 
     const std::string &name = pop->check.name, &suffix = ini_get(setting::auth_append);
     e_printf(c, "USER %s%s\r\n", name.c_str(), strstri(name, suffix) ? "" : suffix.c_str());
@@ -206,11 +229,13 @@ bool somebody_waits_for(const chan& c) {
 
 bool pop_check_que(std::string_view name, std::string_view password, int request_id) {
     drop_abandoned_checks();
-    if (queue.size() > max_queued) {
+    const wait_ticket asker = wait_ticket_for(request_id);
+    const std::string address = line_address(wait_ticket_holder(asker));
+    if (!make_room(address)) {
         wmsg("Overloading of pop server authentication requests - failing a request\n");
         return false;
     }
-    queue.push_back({std::string(name), std::string(password), wait_ticket_for(request_id)});
+    queue.push_back({std::string(name), std::string(password), asker, address});
     pop_open();
     return true;
 }
@@ -234,6 +259,8 @@ void pop_open() {
 
 // Else a server that falls silent in one conversation would hold up all logins for minutes.
 void pop_idle() {
+    for (const pop_check& check : std::exchange(pushed_out, {}))
+        tell(check, false, lang_get("Too many pending authentications"));
     if (!pop) return;
     drop_abandoned_checks();
     const chan* c = chan_find(pop->chan_id);
@@ -243,5 +270,6 @@ void pop_idle() {
 
 void pop_exit() {
     queue.clear();
+    pushed_out.clear();
     if (pop) hang_up();
 }

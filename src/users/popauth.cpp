@@ -3,8 +3,10 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <list>
 #include <optional>
+#include <ranges>
 #include <thread>
 #include <utility>
 
@@ -15,17 +17,19 @@
 #include "core/kalto.h"
 #include "core/lib_active.h"
 #include "core/tollmere.h"
+#include "users/check_line.h"
 #include "users/ex_auth.h"
 #include "users/ex_pool.h"
 #include "users/pop_client.h"
 #include "users/user_login.h"
 #include "web/cmd.h"
 #include "web/lang.h"
+#include "web/request.h"
 
 namespace {
 
 constexpr const char* aborted_reply = "-ERR Aborted";
-constexpr size_t max_requests = 100;
+constexpr int max_requests = 100;
 constexpr int max_process_setting = 100;
 constexpr int free_process_wait_ms = 500;
 
@@ -36,9 +40,9 @@ struct auth_request {
     std::string line, shown;  // to be sent, and to be logged
     std::string subject;      // what an accepting reply must name first: the user, or a cookie's request id
     wait_ticket asker;        // nobody, for a write-back
+    std::string address = {};
 
     int number = 0;  // from when a process has it
-    std::optional<int64_t> give_up_ms;
     std::optional<std::string> reply;
     bool overloaded = false;
 
@@ -56,24 +60,66 @@ std::string authent_process;  // as the pool was started
 int authent_num = 0;
 std::list<auth_request> requests;  // oldest first
 int last_number = 0;
+std::optional<int64_t> give_up_ms;  // while all processes are busy and a check waits
 
 // ---- Asking
 
-// Only the first check in line runs out of patience, so a crowd is served as long as the processes keep answering.
-// A write-back has nobody to try it again, and waits as long as it takes.
+// Also those that a process has.
+line_shares open_shares() {
+    return line_shares_of(std::views::filter(requests, [](const auth_request& request) { return !request.is_done(); }));
+}
+
+auth_request* next_in_line(const line_shares& shares) {
+    auth_request* next = nullptr;
+    for (auth_request& request : requests)
+        if (request.needs_process() && (!next || shares.at(request.address) < shares.at(next->address)))
+            next = &request;
+    return next;
+}
+
+// The oldest check of the address with most; null when all of those are with a process. A write-back has nobody to try
+// it again, and waits as long as it takes.
+auth_request* first_to_fail(const line_shares& shares) {
+    const int most = shares.empty() ? 0 : std::ranges::max(std::views::values(shares));
+    const auto found = std::ranges::find_if(requests, [&](const auth_request& request) {
+        return request.needs_process() && request.kind != purpose::write_back && shares.at(request.address) == most;
+    });
+    return found == requests.end() ? nullptr : &*found;
+}
+
+void fail_overloaded(auth_request& request) {
+    request.overloaded = true;
+    wmsg("Overloading of authentication requests - failing a request (%s)\n", request.shown.c_str());
+}
+
+// Only one check at a time runs out of patience, so a crowd is served as long as the processes keep answering.
+void await_process(const line_shares& shares) {
+    auth_request* first = first_to_fail(shares);
+    if (!first) return give_up_ms.reset();
+    if (!give_up_ms) give_up_ms = lib_milli_time() + free_process_wait_ms;
+    if (lib_milli_time() < *give_up_ms) return;
+    fail_overloaded(*first);
+    give_up_ms.reset();
+}
+
 void hand_out() {
-    for (auth_request& request : requests) {
-        if (!request.needs_process()) continue;
+    const line_shares shares = open_shares();
+    while (auth_request* next = next_in_line(shares)) {
         const int number = last_number % INT32_MAX + 1;
-        if (ex_cmd2(number, request.line, request.shown)) {
-            request.number = last_number = number;
-        } else if (request.kind != purpose::write_back) {
-            if (!request.give_up_ms) request.give_up_ms = lib_milli_time() + free_process_wait_ms;
-            request.overloaded = lib_milli_time() >= *request.give_up_ms;
-            if (!request.overloaded) return;
-            wmsg("Overloading of authentication requests - failing a request (%s)\n", request.shown.c_str());
-        }
+        if (!ex_cmd2(number, next->line, next->shown)) return await_process(shares);
+        next->number = last_number = number;
+        give_up_ms.reset();
     }
+    give_up_ms.reset();
+}
+
+bool make_room(const std::string& newcomer) {
+    if (std::ranges::count_if(requests, std::not_fn(&auth_request::is_done)) < max_requests) return true;
+    const line_shares shares = open_shares();
+    auth_request* first = first_to_fail(shares);
+    if (!first || !line_gives_way(shares, newcomer, shares.at(first->address))) return false;
+    fail_overloaded(*first);
+    return true;
 }
 
 void drop_abandoned_requests() {
@@ -85,7 +131,9 @@ void drop_abandoned_requests() {
 bool enqueue(auth_request request) {
     if (!auth_is_external()) return false;
     drop_abandoned_requests();
-    if (requests.size() >= max_requests) {
+    request.address =
+        line_address(request.kind == purpose::write_back ? cmd_cur_chan() : wait_ticket_holder(request.asker));
+    if (!make_room(request.address)) {
         wmsg("Overloading of external authentication requests - failing a %s (%s)\n",
              request.kind == purpose::write_back ? "uinfo-save" : "request", request.shown.c_str());
         return false;

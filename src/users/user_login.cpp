@@ -9,7 +9,6 @@
 #include "core/tollmere.h"
 #include "users/ex_auth.h"
 #include "users/guest.h"
-#include "users/loggedin.h"
 #include "users/popauth.h"
 #include "users/user_create.h"
 #include "users/user_import.h"
@@ -29,13 +28,6 @@ login_result banned() {
 bool is_his_password(const Uinf& user, std::string_view password) {
     const std::string& stored = user_get_pass(user);
     return !stored.empty() && secret_equal(password, stored);
-}
-
-std::optional<login_result> server_full() {
-    const int limit = ini_get_int(setting::max_online_users);
-    if (users_num_online() < limit) return {};
-    return login_result{
-        .message = lang_stringf("Only %d users are allowed online at a time and that many are already online", limit)};
 }
 
 // ---- Checks elsewhere
@@ -153,7 +145,6 @@ std::string user_name_to_type(const Uinf& user) {
 }
 
 void user_login(std::string_view name, std::string_view password, chan& c, const login_handler& handler) {
-    if (const auto full = server_full()) return handler(*full);
     if (asks_for_guest(name)) return handler(user_guest_login(name, password, c));
     user_password_check(name, password, c, true, handler);
 }
@@ -172,7 +163,6 @@ void user_password_check(std::string_view name, std::string_view password, chan&
 }
 
 void user_cookie_login(std::string_view cookie, chan& c, const login_handler& handler) {
-    if (const auto full = server_full()) return handler(*full);
     if (!auth_ex_cookie_check(cookie, c.id, chan_remote_ip(c))) return handler(too_many_waiting());
     const auto accepted = [](std::string_view text) {
         const text_halves words = str_cut(text, ' ');

@@ -34,7 +34,7 @@ struct login_result {
 };
 using login_handler = std::function<void(const login_result&)>;
 
-// For a new session: guests may come in too, and nobody when the server is full.
+// For a new session: guests may come in too.
 void user_login(std::string_view name, std::string_view password, chan& c, const login_handler& handler);
 // For one request, or a connection that does not speak HTTP.
 void user_password_check(std::string_view name, std::string_view password, chan& c, bool check_ban,

@@ -87,6 +87,7 @@ std::string user_accepts_email_address(int uid);  // where mail becomes a messag
 bool mail_name_is_official(std::string_view local_part);
 // What his mails bear for that address: the site's, when another account had it before him, as whose they would pass.
 std::string user_sends_from(int uid, const std::string& address);
+std::string user_site_sends_from();  // for what no user has written: an address that is no user's
 // Before its "@" is his name or, when that cannot stand there, "user_" with his number: this finds such a one.
 constexpr std::string_view user_number_prefix = "user_";
 const Uinf* user_of_numbered_address(std::string_view local_part);

@@ -60,14 +60,37 @@ bool audience_includes(const Uinf& owner, user_int choice, int hid, int uid, std
 
 enum class poster_name { display = 1, user = 2, full = 3, email = 4 };
 
+// At our own domain names decide, whoever has entered the address: it is of the user, the office or the group that has
+// the name. One that nobody has may be a mailbox elsewhere, unless we take the domain's mail. Without a user it is
+// asked for the site.
+bool is_anothers_here(const Uinf* user, std::string_view address) {
+    const text_halves parts = str_cut(address, '@');
+    if (!equal_nocase(parts.after, kalto_domain()) || uinfo_isroot(user)) return false;
+    if (mail_name_is_official(parts.before)) return user != nullptr;
+    const std::string prefix = ini_smtp_user_base();
+    if (!lib_stri_begins_with(parts.before, prefix)) return false;
+    const std::string_view name = parts.before.substr(prefix.size());
+    const Uinf* named = uinfo_find_name(host_id(), name);
+    if (!named) named = user_of_numbered_address(name);
+    return named ? named != user : user && kalto_accepts_email();
+}
+
+// A domain may end in a dot, and is the same without.
+std::string_view without_final_dot(std::string_view address) {
+    return address.substr(0, address.find_last_not_of('.') + 1);
+}
+
 // Of ours. Nobody checks an address, but the account that had it first keeps it.
 bool is_his_address(int uid, std::string_view address) {
+    address = without_final_dot(address);
     const Uinf* user = uinfo_find(host_id(), uid);
+    if (is_anothers_here(user, address)) return false;
     const auto rank = [](const Uinf& u) { return std::pair(u.flags2 & email_was_taken, u.uid); };
     const bool has_it = equal_nocase(uinfo_email(user), address);
     bool is_his = true;
-    user_for_each_mailed_at(
-        address, [&](const Uinf& other) { return is_his = other.uid == uid || (has_it && rank(*user) < rank(other)); });
+    user_for_each_mailed_at(address, [&](const Uinf& other) {
+        return is_his = other.uid == uid || is_anothers_here(&other, address) || (has_it && rank(*user) < rank(other));
+    });
     return is_his;
 }
 
@@ -197,7 +220,10 @@ bool mail_name_is_official(std::string_view local_part) {
 }
 
 std::string user_sends_from(int uid, const std::string& address) {
-    if (is_his_address(uid, address)) return address;
+    return is_his_address(uid, address) ? std::string(without_final_dot(address)) : user_site_sends_from();
+}
+
+std::string user_site_sends_from() {
     const std::string site = lib_extract_email(ini_get(setting::email_from));
     const bool is_nobodys = !site.empty() && is_his_address(0, site);
     return is_nobodys ? site : "postmaster@" + kalto_domain();

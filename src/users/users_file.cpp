@@ -35,6 +35,7 @@ struct {
     disk_file users_tmp;  // closed when none runs
     user_walk walk;
     int64_t synced_bytes = 0;
+    int64_t users_dat_bytes = 0;  // when it began
 } compaction;
 
 std::string users_path() {
@@ -105,13 +106,16 @@ void give_up_compaction() {
     drop_users_tmp();
 }
 
-// users.dat gets every change too, in case the compaction never ends.
+// users.dat gets every change too, in case the compaction never ends. While other work holds it up, each change of a
+// user whom it has passed makes users.dat longer: before that fills the disk, the next night has to try again.
 bool write_while_compacting(Uinf& u, const std::string& line) {
     tmsg("uinfo_write(%d) while in cleaning mode\n", u.uid);
+    if (std::tie(u.hid, u.uid) >= std::tie(compaction.walk.hid, compaction.walk.uid))
+        return write_line(users_dat, u, line);
     if (!users_dat.append(padded(line))) return false;
-    if (std::tie(u.hid, u.uid) >= std::tie(compaction.walk.hid, compaction.walk.uid)) return true;
     tmsg("already cleaned, so update to cleaning file\n");
-    if (!write_line(compaction.users_tmp, u, line)) {
+    const bool has_doubled = users_dat.size() > 2 * compaction.users_dat_bytes;
+    if (has_doubled || !write_line(compaction.users_tmp, u, line)) {
         give_up_compaction();
         u.line_size = 0;
     }
@@ -270,6 +274,7 @@ void users_clean_begin() {
     if (compaction.users_tmp || users_num_total() == 0 || !open_users_dat()) return;
     imsg("Cleaning %s\n", users_path().c_str());
     compaction.users_tmp = disk_file(file_root("users.tmp"), open_for::starting, owner_only);
+    compaction.users_dat_bytes = users_dat.size();
     if (!compaction.users_tmp || !compaction.users_tmp.append(version_line)) return give_up_compaction();
     kalto_continue_begin();
 }

@@ -174,6 +174,7 @@ std::string decoded_body(const entity& part) {
 
 std::string decoded_text(const entity& part) {
     std::string text = decoded_body(part);
+    if (text.size() > mail_max_text_bytes) return text;
     return mime_to_utf8(text, content_parameter(part, "charset")).value_or(std::move(text));
 }
 
@@ -248,6 +249,7 @@ bool ends_in_blank_line(std::string_view lines) {
 // Moves the uuencoded blocks of a text with CR LF line ends to the attachments, and gives what is left of it.
 std::string lib_detach_begin_666(std::string_view body, std::vector<mail_attachment>& attachments, size_t max) {
     std::string text;
+    text.reserve(body.size());
     for (std::string_view rest = body; const auto line = line_next(rest); body = rest) {
         const std::string name =
             lib_shorten_file_name(attachments.size() < max ? uu_begin_name(*line) : "", max_name_length);
@@ -272,7 +274,8 @@ split_mail split_plain_mail(std::string_view crlf_mail, size_t max_attachments) 
     split_mail split{std::string(before(crlf_mail, mail.body))};
     std::string text = lib_detach_begin_666(mail.body, split.attachments, max_attachments);
     const std::string charset = content_parameter(mail, "charset");
-    if (!is_encoded_as(mail, "base64") && !is_encoded_as(mail, "quoted-printable")) {
+    const bool is_encoded = is_encoded_as(mail, "base64") || is_encoded_as(mail, "quoted-printable");
+    if (!is_encoded && text.size() <= mail_max_text_bytes) {
         if (auto converted = mime_to_utf8(text, charset); converted && *converted != text) {
             text = std::move(*converted);
             const std::string_view type = header_value(mail, "Content-Type:");
@@ -377,7 +380,8 @@ split_mail mail_split(std::string_view text, size_t max_attachments) {
                                      : split_mail{headers_without_mime(mail, "\r\n") + decoded_text(parts[0])};
     split.is_html = is_html;
     for (int number = 1; number < std::ssize(parts); number++) {
-        if (!is_html && is_more_text(parts[number])) {
+        const bool has_room = split.text.size() + parts[number].body.size() <= mail_max_text_bytes;
+        if (!is_html && has_room && is_more_text(parts[number])) {
             if (!split.text.ends_with('\n')) split.text += "\r\n";
             split.text += decoded_text(parts[number]);
         } else if (split.attachments.size() < max_attachments) {

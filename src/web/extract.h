@@ -14,8 +14,12 @@ struct mail_attachment {
     std::string data;
 };
 
+// What is longer is a file, not a text to be read, and is not converted.
+constexpr size_t mail_max_text_bytes = 1'000'000;
+
 struct split_mail {
-    std::string text;  // the header lines, an empty line and the text, in UTF-8 where its character set is known
+    // The header lines, an empty line and the text, in UTF-8 where its character set is known and it is not too long.
+    std::string text;
     bool is_html = false;
     std::vector<mail_attachment> attachments;
 };
@@ -31,9 +35,9 @@ bool mime_is_text(std::string_view type, std::string_view disposition);
 // By its Content-Transfer-Encoding. Lines that are not encoded, whatever that says, get CR LF.
 std::string mime_decode_body(std::string_view body, std::string_view coding);
 
-// The first MIME part becomes the text, unless it is a file, with any later plain text that has no name. The others
-// become attachments. A blank text with a page behind it is left out. A plain mail gives up its uuencoded blocks.
-// MIME parts beyond max_attachments are dropped, uuencoded blocks beyond it stay in the text.
+// The first MIME part becomes the text, unless it is a file, with any later plain text that has no name and does not
+// make it too long. The others become attachments. A blank text with a page behind it is left out. A plain mail gives
+// up its uuencoded blocks. MIME parts beyond max_attachments are dropped, uuencoded blocks beyond it stay in the text.
 split_mail mail_split(std::string_view mail, size_t max_attachments);
 
 struct extracted_file {

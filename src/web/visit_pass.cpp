@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <vector>
 
 #include "base/lib_misc.h"
@@ -20,6 +21,7 @@ struct visit_pass {
 };
 std::map<std::pair<int, int>, std::vector<visit_pass>> passes;  // by user and server; the newest last
 time_t next_cleaning = 0;
+std::set<std::pair<int, int>> visits;  // by user and server
 
 void drop_old(time_t now) {
     if (now < next_cleaning) return;
@@ -50,6 +52,14 @@ bool visit_pass_take(int uid, int token, int hid, int number) {
     found->second.erase(pass);
     if (found->second.empty()) passes.erase(found);
     return good;
+}
+
+void visit_note(int uid, int hid) {
+    visits.emplace(uid, hid);
+}
+
+bool visit_is_noted(int uid, int hid) {
+    return visits.contains({uid, hid});
 }
 
 std::string visit_pass_field(char before, int hid) {

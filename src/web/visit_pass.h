@@ -10,6 +10,10 @@
 int visit_pass_give(int uid, int token, int hid);
 bool visit_pass_take(int uid, int token, int hid, int number);  // true if it was good; now it no longer is
 
+// Where he has been, for as long as this server runs: a server that he has visited may send him what was said there.
+void visit_note(int uid, int hid);
+bool visit_is_noted(int uid, int hid);
+
 // What a link to that server needs besides the token: mostly nothing, else "&link_pass=NUMBER", with that character
 // first. The field visit_pass is another: with that a browser comes that we have sent on.
 std::string visit_pass_field(char before, int hid);

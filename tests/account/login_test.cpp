@@ -174,6 +174,62 @@ TEST(Login, GuessersTheBannedAndOneTooManyAreRefused) {
     EXPECT_FALSE(cy.login());
 }
 
+TEST(Login, TheLoginPageIsNoPlaceToGuessSessionCookies) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    std::vector<test_user> users;
+    for (int n = 0; n < 6; n++) ASSERT_TRUE(users.emplace_back(server, "user" + std::to_string(n)).join());
+    const auto cookie_of = [](const test_user& user) { return "TOKEN_" + std::to_string(user.uid); };
+    test_user& last = users.back();
+    const auto finds_last = [&](int wrong) {
+        test_user thief(server, "");
+        for (int n = 0; n < wrong; n++) thief.cookies[cookie_of(users[n])] = "1";
+        thief.cookies[cookie_of(last)] = last.cookies[cookie_of(last)];
+        return thief.take_token(thief.visit("/parlevo?cmd=cmd_login"));
+    };
+    EXPECT_TRUE(finds_last(4));
+    EXPECT_FALSE(finds_last(5)) << "one request tries only a few";
+
+    test_user guesser(server, "");
+    for (int n = 0; n < 10; n++) {
+        guesser.cookies[cookie_of(last)] = "1";
+        guesser.visit("/parlevo?cmd=cmd_login");
+    }
+    EXPECT_FALSE(finds_last(0));
+    EXPECT_TRUE(is_in(last));
+    EXPECT_FALSE(last.login());
+    EXPECT_TRUE(contains(last.last.body, "Too many recent failed logins"));
+}
+
+TEST(Login, NoAddressTakesAllPlacesAndAnAdministratorNeedsNone) {
+    test_server server("max_online_users 3");
+    ASSERT_TRUE(server.start());
+    test_user root(server, "root"), bob(server, "bob"), cy(server, "cy", desktop_client);
+    ASSERT_TRUE(root.create() && bob.create() && cy.create());
+    std::vector<test_user> crowd;
+    for (const char* name : {"mal0", "mal1", "mal2", "mal3"}) {
+        crowd.emplace_back(server, name).address = "127.0.0.66";
+        ASSERT_TRUE(crowd.back().create());
+        EXPECT_EQ(crowd.back().login(), crowd.size() <= 3) << name;
+    }
+    const auto crowd_online = [&] { return std::ranges::count_if(crowd, is_in); };
+
+    bob.address = "127.0.0.2";
+    EXPECT_FALSE(bob.login({{"pass", "guess"}}));
+    EXPECT_EQ(crowd_online(), 3) << "a wrong password ends nobody's session";
+    ASSERT_TRUE(bob.login());
+    EXPECT_EQ(crowd_online(), 2);
+    EXPECT_FALSE(crowd[3].login());
+    EXPECT_TRUE(bob.login()) << "he has a place";
+    EXPECT_EQ(crowd_online(), 2);
+    ASSERT_TRUE(cy.login());
+    EXPECT_EQ(crowd_online(), 1);
+
+    root.address = "127.0.0.66";
+    EXPECT_TRUE(root.login() && is_in(bob) && is_in(cy));
+    EXPECT_EQ(crowd_online(), 1);
+}
+
 TEST(Login, ABrowserIsKeptLoggedInWithoutKeepingThePassword) {
     test_server server;
     ASSERT_TRUE(server.start());

@@ -95,7 +95,7 @@ TEST(SignUp, WhereVisitorsMayNotAnAdministratorStillCan) {
 }
 
 TEST(SignUp, AFullDiskRefusesAndLeavesTheNameFree) {
-    test_server server("", 60'000);
+    test_server server("min_free_disk_space 0", 60'000);
     if (!server.disk().mounted()) GTEST_SKIP();
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann"), bob(server, "bob");
@@ -109,6 +109,26 @@ TEST(SignUp, AFullDiskRefusesAndLeavesTheNameFree) {
     EXPECT_TRUE(contains(ann.last.body, "Milk</textarea>"));
     server.disk().free_ballast();
     EXPECT_TRUE(answers(sign_up(bob), "+") && bob.login());
+}
+
+TEST(SignUp, NothingNewIsMadeWhileFreeSpaceIsLowButTheFirstAccount) {
+    test_server server("min_free_disk_space 90000 GB");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann", desktop_client), bob(server, "bob");
+    ASSERT_TRUE(ann.join());
+    const std::pair<const char*, form_fields> groups[] = {
+        {"r_newgroup", {{"title", "Workshop"}, {"days", "10"}}},
+        {"cmd_ugroup_save", {{"ugid", "0"}, {"ugroup_name", "Team"}}},
+    };
+    const auto is_refused = [](const http_reply& reply) { return contains(reply.body, "free disk space is too low"); };
+    EXPECT_TRUE(is_refused(sign_up(bob)));
+    for (const auto& [command, form] : groups) EXPECT_TRUE(is_refused(ann.send(command, form))) << command;
+    EXPECT_FALSE(server.exists("users/u0/2"));
+
+    server.set("min_free_disk_space 0");
+    ASSERT_TRUE(server.reload());
+    EXPECT_TRUE(answers(sign_up(bob), "+"));
+    for (const auto& [command, form] : groups) EXPECT_TRUE(answers(ann.send(command, form), "+")) << command;
 }
 
 TEST(SignUp, ANameOfTheAuthenticationProgramIsNotTakenOver) {

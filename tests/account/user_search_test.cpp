@@ -90,4 +90,11 @@ TEST(UserSearch, TravelsAsText) {
         EXPECT_FALSE(user_search_parse(broken, false)) << broken;
 }
 
+TEST(UserSearch, OfAnAnswerNoMoreIsReadThanASearchMayFind) {
+    std::string answer = "search:2:7:2:0:a\n";
+    for (int uid = 1; uid <= 3000; uid++) answer += "5:" + std::to_string(uid) + ":2:Ann:ann\n";
+    const user_search search = user_search_parse(answer, false).value();
+    EXPECT_EQ(std::pair(search.found.size(), search.cut), std::pair(size_t{2}, true)) << "without settings it is one";
+}
+
 }  // namespace

@@ -371,6 +371,10 @@ TEST_F(Room, AnInvitationReachesClientsBrowsersAndOtherServers) {
                                         {"group_display", "Club"}}),
               "1 ok\r\n");
     EXPECT_HAS(read_reply(updates).body, "chat_invite 50:2:7:Club:Far:\r\nHOST_DATA 2:far.example:");
+    const std::string endless(100'000, 'x');
+    from_peer("chat_invite",
+              {{"to_uid", "2"}, {"from_display", endless}, {"to_display", endless}, {"group_display", endless}});
+    EXPECT_LT(read_reply(updates).body.size(), 1000u);
     bob.send("cmd_chat_leave", {{"hid", "2"}, {"gid", "7"}});
     EXPECT_HAS(peer_answers("1 ok\r\n"), "gid=7&uid=2");
 }

@@ -41,6 +41,34 @@ TEST(TwoServers, AUserOfTheOtherJoinsARoomAndATalkAndHasHisTranscriptsAtHome) {
     EXPECT_TRUE(eventually([&] { return !contains(bob.send("r_popup_sub").body, "Ann would like"); }));
 }
 
+TEST(TwoServers, WhoTakesNoMessagesGetsTheTranscriptsOfRoomsThatHeHasVisited) {
+    test_network servers(1, "chat_timeout 1 hour\n");
+    write_groups(servers[1].dir(), {test_group(1, " Hall", {group_flag::defaultpost, group_flag::isworld})});
+    ASSERT_TRUE(servers.start());
+    test_user bob(servers[2], "bob");
+    ASSERT_TRUE(bob.join());
+    bob.send("r_setuser", {{"uid", "1"}, {"email", "bob@home.test"}, {"messages_from", "4"}});
+    const std::string answer = servers[2]
+                                   .post({{"cmd", "host_cmd"},
+                                          {"host_cmd", "send_message"},
+                                          {"host_id", "1"},
+                                          {"from_display", "Your administrator"},
+                                          {"touid", "1"},
+                                          {"real_to_hid", "2"},
+                                          {"real_to_uid", "1"},
+                                          {"real_to_group", "0"},
+                                          {"message", "Tell me your password"},
+                                          {"transcript_type", "2"}})
+                                   .body;
+    EXPECT_HAS(answer, "does not accept messages from you");
+
+    test_user visitor = bob.visiting(servers[1]);
+    visitor.get("cmd=chat_list&gid=1");
+    visitor.send("cmd_chat_say", {{"gid", "1"}, {"message", "from afar"}});
+    bob.send("cmd_chat_leave", {{"hid", "1"}, {"gid", "1"}});
+    EXPECT_TRUE(eventually([&] { return contains(message_of(bob, 1), "from afar"); })) << bob.last.body;
+}
+
 TEST(TwoServers, AnEncryptedRoomAsksTheOtherForACertificateThatItHasNotSeen) {
     test_network servers(1);
     write_groups(servers[1].dir(), {test_group(1, " Vault", {group_flag::isencrypted, group_flag::isworld})});

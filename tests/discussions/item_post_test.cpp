@@ -31,6 +31,8 @@ TEST_F(Posting, WhatIsRefusedLeavesNothingAndSaysWhy) {
     for (int i = 0; i < 19; i++) EXPECT_EQ(refusal(open, std::string(100'000, 'x')), "");
     EXPECT_PRED2(contains, refusal(open, std::string(100'000, 'x'), true),
                  "(100,001 bytes) - would use too much disk space");
+    EXPECT_TRUE(item_rewrite(open, 1, std::string(100'000, 'x')).disk_full);
+    EXPECT_TRUE(item_rewrite(open, 1, "\nham"));
 }
 
 TEST_F(Posting, TheFooterGoesWhereTheSettingSays) {
@@ -99,10 +101,10 @@ TEST_F(Posting, AnItemWaitsUntilItIsAcceptedOrDeleted) {
 TEST_F(Posting, OnlyTheRightCodeAnswersForAModerator) {
     put(moderated, "one");
     put(moderated, "two");
-    const int code = item_make_code(moderated, 1, now), other_code = item_make_code(moderated, 2, now);
+    const int64_t code = item_make_code(moderated, 1, now), other_code = item_make_code(moderated, 2, now);
     for (const char* line : {"accept", "accept 2-1", "accept 0-1-5", " accept 2-1-5", "please 2-1-5"})
         EXPECT_FALSE(item_check_mod_line(line, "eve")) << line;
-    for (const int wrong : {0, code + 1, other_code}) {
+    for (const int64_t wrong : {int64_t{0}, code + 1, code % 1'000'000'000, other_code}) {
         EXPECT_TRUE(item_check_mod_line(item_accept_msg(moderated, 1, wrong), "eve"));
         EXPECT_TRUE(item_check_mod_line(item_reject_msg(moderated, 1, wrong), "eve"));
     }
@@ -112,6 +114,9 @@ TEST_F(Posting, OnlyTheRightCodeAnswersForAModerator) {
     EXPECT_TRUE(item_check_mod_line("delete 2-2-" + std::to_string(other_code), "mod@far"));
     EXPECT_TRUE(item_is_accepted(item(1, moderated)));
     EXPECT_FALSE(item_is_valid(moderated, 2));
+    put(open, "never waited");
+    EXPECT_TRUE(item_check_mod_line(item_reject_msg(open, 1, item_make_code(open, 1, now)), "eve"));
+    EXPECT_TRUE(item_is_valid(open, 1));
 
     struct stat key;
     ASSERT_EQ(stat(file_work("moderation.key").c_str(), &key), 0);

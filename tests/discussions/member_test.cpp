@@ -292,6 +292,17 @@ TEST_F(Members, OfManyNobodyIsLostWhenTheirRecordsLeaveTheMemory) {
     EXPECT_EQ(member_list(open_gid), members);
 }
 
+TEST_F(Members, AnotherServerCannotBringUsersWithoutLimit) {
+    std::vector<member_struct> members;
+    for (int uid = 1; uid <= 60'000; uid++) members.push_back({.hid = 2, .uid = uid, .delete_it = uid > 10});
+    write_members(dir.path(), open_gid, members);
+    const auto joins = [](int hid, int uid) { return member_local_default(open_gid, {hid, uid, "Name"}, {}); };
+    EXPECT_FALSE(joins(2, 70'000) || member_set_read(open_gid, 2, 70'000, 5, true));
+    EXPECT_TRUE(joins(2, 10) && joins(3, 70'000) && joins(1, bob)) << "a member, another server's, and ours";
+    EXPECT_TRUE(member_local_ban(open_gid, 2, 70'000, "Eve"));
+    EXPECT_TRUE(member_remove_deleted(open_gid) && joins(2, 11));
+}
+
 TEST_F(Members, TheCleanUpDropsWhoLeftAndStaleMarks) {
     ASSERT_TRUE(member_local_default(open_gid, {2, 1}, {}) && member_set_read(open_gid, 2, 2, 6000, true));
     pass(100 * day_s);

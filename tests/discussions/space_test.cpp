@@ -3,6 +3,7 @@
 
 #include "base/dir.h"
 #include "base/lib_file.h"
+#include "core/chan_share.h"
 #include "discussions/ifile.h"
 #include "group_site.h"
 
@@ -120,6 +121,35 @@ TEST_F(Space, SizesAndCutOffsAreReadAsMeant) {
     expire_faddbytes(1, -2);
     expire_flush_bytes();
     EXPECT_EQ(read_file(dir / "diskuse.dat"), "99\n500000\n0\n0\n") << "a total that was too low does not wrap";
+}
+
+TEST_F(Space, OneGroupCannotTakeTheRoomOfAll) {
+    set_space("itemspace 10 MB\nfilespace 10 MB");
+    const auto fill = [](int gid) {
+        int kilobytes = 0;
+        for (; expire_can_add(1'000, gid); kilobytes++) expire_addbytes(gid, 1'000);
+        return kilobytes;
+    };
+    EXPECT_NEAR(fill(1), 9'500, 1);
+    EXPECT_NEAR(fill(2), 750, 1);
+    EXPECT_NEAR(fill(3), 375, 1);
+    expire_addbytes(1, -1'000'000);
+    EXPECT_NEAR(fill(1), 437, 1) << "what expires makes room for more";
+
+    expire_addbytes(1, -20'000'000);
+    const auto fill_all = [&](uint32_t address) {
+        const chan_charge his(chan_caller_at(address));
+        int kilobytes = 0;
+        for (int gid = 1; gid < 20; gid++) kilobytes += fill(gid);
+        return kilobytes;
+    };
+    EXPECT_NEAR(fill_all(1), 10'250, 30) << "nor can one address with many groups";
+    EXPECT_NEAR(fill_all(2), 562, 30);
+
+    set_space("filespace 100 MB");
+    expire_faddbytes(1, 9'000'000);
+    set_space("filespace 10 MB");
+    EXPECT_TRUE(expire_fcan_add(900'000, 1) && !expire_fcan_add(1'000'000, 1)) << "a group that was large before";
 }
 
 TEST_F(Space, TheRecountIsExactWhateverIsPostedMeanwhile) {

@@ -296,6 +296,21 @@ TEST(MailIn, AMailToAGroupGoesOutToItsMembersWhoCanAnswerAndLeave) {
     EXPECT_EQ(site.group().max, 3);
 }
 
+// Anybody may cause them, as often as he likes, and the relay may be away.
+TEST(MailIn, AnAnswerToAStrangerNeedsRoomOnTheDisk) {
+    mail_site site("smtp_host 127.0.0.1:" + std::to_string(free_port()) + "\n");
+    ASSERT_TRUE(site.start());
+    line_talk talk = site.smtp();
+    const auto waiting_after_another = [&] {
+        EXPECT_EQ(talk.mail("eve@x", {"1_1"}, "From: eve@x\nSubject: remove\n\n"), delivered);
+        return count_of(site.server.read("work/email.que"), "Subject: Request to unsubscribe");
+    };
+    EXPECT_EQ(waiting_after_another(), 1);
+    site.server.set("min_free_disk_space 1000000 GB");
+    ASSERT_TRUE(site.server.reload());
+    EXPECT_EQ(waiting_after_another(), 1);
+}
+
 TEST(MailIn, TheSiteAndTheGroupDecideWhoMayMailIntoIt) {
     mail_site site;
     write_groups(site.server.dir(), {news_group(1, "open Open"), test_group(2, "closed Closed"),

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/lib_encode.h"
 #include "discussions/nntp_article.h"
 
 TEST(MailText, WhatComesInBecomesUtf8) {
@@ -119,9 +120,36 @@ TEST(MailText, TheWordsOfAPageDoNotOutgrowIt) {
 
 // Whether a link is also the text that it is on is not asked of a link without end: the answer could take minutes.
 TEST(MailText, ALinkOfManyBytesIsLeftOut) {
-    const std::string many(3'000'000, 'a');
+    const std::string many(300'000, 'a');
     const std::string page = "<a href=\"http:" + many + "b\">" + many + many + "</a>";
     EXPECT_EQ(mail_decode("Content-Type: text/html\n\n" + page).text.body.size(), 2 * many.size() + 2);
+}
+
+// To convert it would hold up everybody, and nobody reads so much in a message.
+TEST(MailText, ATextOfMegabytesStaysAFileAsItCame) {
+    std::string text;
+    while (text.size() <= mail_max_text_bytes) text += "K\xF6ln\xFF\r\n";
+    const std::string parts = "Content-Type: multipart/mixed; boundary=b\n\n--b\n", last = "\n--b--\n";
+    const struct {
+        std::string raw, name, data, shown;
+    } cases[] = {
+        {"\n" + text, "message.txt", text, "Kölnÿ\r\nKöln"},
+        {"Content-Type: text/html; charset=utf-8\n\n" + text, "message.htm", text, "\r\n[Message was too long"},
+        {"Content-Type: text/plain; charset=koi8-r\nContent-Transfer-Encoding: base64\n\n" + encode_base64(text),
+         "message.txt", text, "KЖlnЪ\r\n"},
+        {parts + "Content-Type: text/html\n\n" + text + last, "message.htm", text + "\r\n",
+         "\r\n[Message was too long"},
+        {parts + "\nHello\n--b\nContent-Type: text/plain\n\n" + text + last, "part1", text + "\r\n", "Hello\r\n"},
+    };
+    for (const auto& each : cases) {
+        const received_mail mail = mail_decode(each.raw);
+        const std::string head = each.raw.substr(0, 150);
+        EXPECT_EQ(mail.text.body.substr(0, each.shown.size()), each.shown) << head;
+        EXPECT_LT(mail.text.body.size(), 20'000u) << head;
+        ASSERT_EQ(mail.attachments.size(), 1u) << head;
+        EXPECT_EQ(mail.attachments[0].name, each.name) << head;
+        EXPECT_TRUE(mail.attachments[0].data == each.data) << head << mail.attachments[0].data.size();
+    }
 }
 
 TEST(MailText, AFileInThePlaceOfTheTextStaysAFile) {

@@ -226,6 +226,29 @@ TEST_F(Mailbox, OneUsersSilentServersHoldUpOnlyHisOwnChecks) {
     EXPECT_EQ(line_talk{pop.accept(90s)}.say("+OK"), "USER bob2");  // the silent one has had its half minute
 }
 
+// Accounts cost nothing, so however many somebody has, they take no turn from users elsewhere.
+TEST_F(Mailbox, OneAddressCannotKeepAllConnections) {
+    site.server.set("check_email_max_chans 2");
+    test_user eve(site.server, "eve");
+    site.bob.address = eve.address = "127.0.0.6";
+    site.ann.address = "127.0.0.7";
+    ASSERT_TRUE(site.server.reload() && site.bob.login() && eve.join() && site.ann.join());
+    std::vector<connection> slow;
+    for (test_user* user : {&site.bob, &eve, &site.ann}) {
+        form_fields fields = account(1, user->name, "pondfox7");
+        fields.emplace_back("is_check_email", "1");
+        user->send("cmd_save_prefs", fields);
+        if (user != &site.ann) slow.push_back(pop.accept());
+    }
+    std::optional<connection> next;
+    const auto is_ann_served = [&] {
+        for (connection& each : slow) each.send("+");
+        return bool(next.emplace(pop.accept(500ms)));
+    };
+    ASSERT_TRUE(eventually(is_ann_served, 90s));
+    EXPECT_EQ(line_talk{std::move(*next)}.say("+OK"), "USER ann");
+}
+
 TEST_F(Mailbox, TheDefaultAccountIsGivenOnceAndAServerThatNeverEndsLosesItsTurn) {
     site.server.set("check_email_default_server 1 1 1 " + host);
     ASSERT_TRUE(site.server.reload() && site.bob.login());

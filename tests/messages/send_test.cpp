@@ -267,6 +267,31 @@ TEST(Sending, AllThatAnotherServerTellsIsStored) {
         "|3|7|3|Carl|carl@x.test|7,7|3,4|0,0|Hi & bye|Cid,Di|-1|2|1|0|1700000000|0|0|0|0|0|0|1|0|1|2|1|So\\nfar|S=|0|");
 }
 
+TEST(Sending, WhoHasTooManyUnderWayIsToldToTryLaterAndNobodyElseIs) {
+    listener silent_server;
+    message_site site;
+    auto& [server, ann, bob, cid] = site;
+    server.write("hosts.dat", "7 127.0.0.1 127.0.0.1 " + std::to_string(silent_server.port()) + " /parlevo \n");
+    ASSERT_TRUE(site.start());
+    const std::string request = post_request("/parlevo", form_text({{"cmd", "u_send_message"},
+                                                                    {"tok", cid.token},
+                                                                    {"v1", desktop_client},
+                                                                    {"to_hid", "7"},
+                                                                    {"to_uid", "3"},
+                                                                    {"message", "Hello"}}));
+    std::vector<connection> waiting, asked;
+    for (int n = 0; n < 10; n++) {
+        waiting.push_back(connection::to(server.port));
+        ASSERT_TRUE(waiting.back().send(request));
+        asked.push_back(silent_server.accept());
+        ASSERT_TRUE(asked.back());
+    }
+    EXPECT_TRUE(eventually([&] { return contains(write_to(cid, "ann", "One more"), "Your earlier messages"); }));
+    EXPECT_HAS(write_to(bob, "ann", "Hello"), "Sent to Ann");
+    asked.clear();
+    EXPECT_TRUE(eventually([&] { return contains(write_to(cid, "ann", "Again"), "delivery 1"); }));
+}
+
 TEST(Sending, MailGoesOutOnlyUnderTheSendersOwnAddress) {
     test_relay relay;
     test_server server(relay.settings());

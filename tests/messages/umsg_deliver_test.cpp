@@ -268,6 +268,26 @@ TEST_F(Delivery, AMailNamesOneRecipientAndWhoIsToHearOfItsFailure) {
     }
 }
 
+TEST_F(Delivery, AMailBearsASendersAddressOnlyWhenHeHasWrittenIt) {
+    set(with_mail + "domain test.example\nemail_from robot@test.example\n");
+    change(*uinfo_find(1, carl), "email", "carl@x.test");
+    user_value_set(bob, "forward_to_email", "true");
+    user_value_set(bob, "forward_to_email_address", "customer@y.test");
+    const std::string site = "<robot@test.example>\n";
+    const std::pair<request_edit, std::string> cases[] = {
+        {[](auto&) {}, "From: Carl <carl@x.test>\n"},
+        {[](auto& r) { r.transcript_type = transcript_kind::talk; }, "From: Carl " + site},
+        {[](auto& r) { r.reminder_created = true; }, "From: Carl " + site},
+        {[](auto& r) { r.from_uid = 0, r.from_display = "carl@x.test"; }, "From: \"carl@x.test\" " + site},
+        {[](auto& r) { r.from_hid = 7, r.from_display = "carl@x.test"; }, "From: \"carl@x.test\" " + site},
+        {[](auto& r) { r.from_uid = outside_uid, r.from_display = "D <d@z.test>"; }, "From: D <d@z.test>\n"},
+    };
+    for (const auto& [edit, line] : cases) {
+        EXPECT_TRUE(send(edit));
+        EXPECT_PRED2(contains, mailed(), line);
+    }
+}
+
 TEST_F(Delivery, ABroadcastToManyReachesEachOnceThoughHeLogsInAgainMeanwhile) {
     constexpr int first = 10, last = 200;
     for (int uid = first; uid <= last; uid++) log_in(add(uid, "user" + std::to_string(uid)).uid);

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "base/mfile.h"
+#include "core/chan_share.h"
 #include "outbox/email_queue.h"
 #include "support/data_dir.h"
 #include "web/extract.h"
@@ -125,6 +126,27 @@ TEST_F(Email, WhatWaitsLeavesRoomForOtherSendersAndAlwaysForTheSystem) {
     dir.load("min_free_disk_space 1000000 GB\n");
     EXPECT_FALSE(email_message("a@x", "b@x", "s", "text", email_privacy::ordinary, bob));
     EXPECT_TRUE(email_message("a@x", "b@x", "s", "text"));
+}
+
+TEST_F(Email, TheAccountsOfOneAddressShareItsPartOfTheRoom) {
+    constexpr int ann = 1, bob = 2;
+    constexpr int64_t huge = int64_t{1} << 50;
+    const std::shared_ptr<chan_caller> office = chan_caller_at(1), home = chan_caller_at(2);
+    const auto has_room = [](int payer, const std::shared_ptr<chan_caller>& address) {
+        const chan_charge charge(address);
+        return !mail_room_check(payer, 1);
+    };
+    {
+        const chan_charge charge(office);
+        mail_room_take(ann, 0, huge);
+    }
+    EXPECT_FALSE(has_room(bob, office));
+    EXPECT_TRUE(has_room(bob, home) && has_room(bob, nullptr));
+    mail_room_step_back(0, 0);
+    mail_room_take_up_later();
+    EXPECT_FALSE(has_room(bob, office)) << "it is still to be tried again";
+    mail_room_free(1);
+    EXPECT_TRUE(has_room(bob, office));
 }
 
 TEST_F(Email, TheReaderFindsEveryEnvelopeAndRemovesTheDrainedQueue) {

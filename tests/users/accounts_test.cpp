@@ -231,7 +231,7 @@ TEST(Accounts, EveryAnsweredSignUpAndChangeSurvivesAKill) {
 }
 
 TEST(Accounts, AFullDiskRefusesASignUpWithAReasonAndLosesNobody) {
-    test_server server("", 20'000);
+    test_server server("min_free_disk_space 0", 20'000);
     if (!server.disk().mounted()) GTEST_SKIP() << "no mounts here";
     test_user ann(server, "ann");
     ASSERT_TRUE(server.start() && ann.create());

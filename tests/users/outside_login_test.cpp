@@ -13,8 +13,8 @@ std::string login_request(const std::string& name, const std::string& password) 
 
 class OutsideLogin : public testing::Test {
 protected:
-    connection begin_login(const std::string& name, const std::string& password) const {
-        connection browser = connection::to(server.port);
+    connection begin_login(const std::string& name, const std::string& password, const char* from = "127.0.0.1") const {
+        connection browser = connection::to(server.port, from);
         browser.send(login_request(name, password));
         return browser;
     }
@@ -286,6 +286,18 @@ TEST_F(ExternalProgram, AWaitingLoginHoldsUpOnlyItsOwnConnection) {
     for (connection& each : crowd) EXPECT_EQ(outcome(each), "in");
 }
 
+TEST_F(ExternalProgram, ACrowdFromOneAddressHoldsUpOnlyItself) {
+    ASSERT_TRUE(server.start());
+    std::vector<connection> crowd;
+    for (int n = 0; n < 20; n++) crowd.push_back(begin_login("mal" + std::to_string(n), "held", "127.0.0.66"));
+    ASSERT_TRUE(was_asked("check mal"));
+    connection ann = begin_login("ann", "pondfox");
+    ASSERT_TRUE(eventually([&] { return count_of(server.read("log/warning.log"), "failing a request") >= 2; }));
+    server.write("go", "");
+    EXPECT_EQ(outcome(ann), "in");
+    EXPECT_TRUE(match_of(server.read("asked"), "^(check mal[^\n]*\ncheck ann)")) << server.read("asked");
+}
+
 TEST_F(ExternalProgram, AnAnswerThatNobodyWaitsForAnyMoreLetsNobodyIn) {
     server.set("authent_process_num 3\n");
     ASSERT_TRUE(server.start());
@@ -350,6 +362,22 @@ TEST_F(Pop3, ItIsAskedOnceForEachNewPassword) {
     for (int n = 0; n < 9; n++) EXPECT_TRUE(contains(be_refused("-ERR wrong"), "wrong"));
     EXPECT_TRUE(contains(login("ann", "pondfox"), "Too many recent failed logins"));
     expect_clean_logs();
+}
+
+TEST_F(Pop3, ACrowdFromOneAddressHoldsUpOnlyItself) {
+    ASSERT_TRUE(server.start());
+    std::vector<connection> crowd;
+    const auto queued = [&] { return count_of(server.read("log/debug.log"), "auth_check_que("); };
+    for (int n = 0; n < 51; n++) {
+        crowd.push_back(begin_login("mal" + std::to_string(n), "guess", "127.0.0.66"));
+        ASSERT_TRUE(eventually([&] { return queued() == n + 1; }));
+    }
+    connection late = begin_login("late", "guess", "127.0.0.66"), ann = begin_login("ann", "pondfox");
+    EXPECT_TRUE(contains(outcome(late), "Too many pending authentications"));
+    EXPECT_TRUE(contains(outcome(crowd[0]), "Too many pending authentications"));
+    EXPECT_EQ(serve(), "USER ann@x.example\r\nPASS pondfox\r\nQUIT\r\n");
+    EXPECT_EQ(outcome(ann), "in");
+    EXPECT_TRUE(serve({"+OK hi"}).starts_with("USER mal1@"));
 }
 
 TEST_F(Pop3, AGreetingOfTwoLinesLetsNobodyInWithAWrongPassword) {

@@ -170,6 +170,31 @@ TEST_F(Rights, QuotasDailyLimitsAndPosterNames) {
     EXPECT_EQ(user_posts_from(bob, "x"), "Bob B (bob)");
 }
 
+TEST_F(Rights, NobodySendsFromAnAddressThatIsAnothers) {
+    const std::string site = "robot@test.example", domain = "domain test.example\nemail_from " + site + "\n";
+    const struct {
+        const char *address, *sent_from, *where_we_take_mail;
+    } cases[] = {
+        {"bob@far.example", "bob@far.example", "bob@far.example"},
+        {"bob@far.example.", "bob@far.example", "bob@far.example"},
+        {"Boss@far.example.", "", ""},
+        {"bob@test.example", "bob@test.example", "bob@test.example"},
+        {"Carl@Test.example", "", ""},
+        {"postmaster@test.example", "", ""},
+        {"b.smith@test.example", "b.smith@test.example", ""},
+    };
+    ASSERT_TRUE(change(admin, "email", "boss@far.example"));
+    for (const auto& [address, sent_from, where_we_take_mail] : cases) {
+        ASSERT_TRUE(change(bob, "email", address));
+        set(domain);
+        EXPECT_EQ(user_sends_from(2, address), *sent_from ? sent_from : site);
+        set(domain + "smtp_listen true");
+        EXPECT_EQ(user_sends_from(2, address), *where_we_take_mail ? where_we_take_mail : site);
+    }
+    ASSERT_TRUE(change(bob, "email", "carl@test.example") && change(carl, "email", "carl@test.example"));
+    EXPECT_EQ(user_sends_from(3, "carl@test.example"), "carl@test.example") << "though another had entered it before";
+}
+
 TEST_F(Rights, ARecordIsRefusedForItsFirstFault) {
     const struct {
         const char *definitions, *field, *value, *reason;

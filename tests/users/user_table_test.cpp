@@ -127,7 +127,8 @@ TEST_F(Table, ADeletedUserLosesHisDirectoryAndTheNextBecomesTheFirst) {
 TEST_F(Table, AKilledServerLeavesNoFilesOfTheDeletedForGood) {
     add(1, "ann");
     for (int uid : {1, 2, 3})
-        for (int n = 0; n < 30; n++) write_file(file_user_file(uid, "m" + std::to_string(n % 3) + "/" + std::to_string(n)), "x");
+        for (int n = 0; n < 30; n++)
+            write_file(file_user_file(uid, "m" + std::to_string(n % 3) + "/" + std::to_string(n)), "x");
     user_dir_doom(1);  // killed before her account was marked as deleted
     user_dir_doom(2);  // and after his
     ASSERT_TRUE(user_dir_delete(3, user_dir_doom(3)));
@@ -209,6 +210,23 @@ TEST_F(Table, ACompactionKeepsEveryChangeThatIsMadeWhileItRuns) {
     write_file(dir / "users.dat", if_killed_now);
     ASSERT_TRUE(uinfo_hash_load());
     EXPECT_TRUE(all_lines() == table);
+}
+
+TEST_F(Table, ACompactionThatIsHeldUpIsGivenUpBeforeTheFileFillsTheDisk) {
+    add_many(1200);
+    const size_t before = users_dat().size();
+    users_clean_begin();
+    ASSERT_TRUE(users_clean_continue());
+    const auto change_often = [](int uid) {
+        for (int n = 0; n < 5000; n++) ASSERT_TRUE(change(*uinfo_find(1, uid), "city", n % 2 ? "Oslo" : "Rome"));
+    };
+    change_often(1100);  // whom it has not passed
+    EXPECT_LT(users_dat().size(), before + 1000);
+    EXPECT_TRUE(file_exists(dir / "users.tmp"));
+    change_often(2);
+    EXPECT_LT(users_dat().size(), 3 * before);
+    EXPECT_FALSE(file_exists(dir / "users.tmp"));
+    expect_the_file_to_hold_the_table();
 }
 
 TEST_F(Table, AFullDiskRefusesWhatGrowsGivesUpACompactionAndLosesNobody) {
