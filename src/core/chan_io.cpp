@@ -191,8 +191,9 @@ bool chan_readin(chan& c) {
         c.last_activity = c.last_read = time_now();
         c.input.append(bytes);
         log_received(c, count);
+        chan_count_input(count);
     }
-    return true;
+    return c.is_open();
 }
 
 size_t chan_max_in_bytes() {

@@ -225,6 +225,25 @@ TEST_F(Channels, TooMuchInputEndsAnyProtocolWithItsCloseCallback) {
     EXPECT_TRUE(run_until([] { return closes == 1; }));
 }
 
+TEST_F(Channels, TheLargestUnfinishedInputOfWhoeverHasMostIsEnded) {
+    constexpr size_t megabyte = 1 << 20;
+    const auto link_with = [&](uint32_t address, size_t megabytes) {
+        link each = accept_link();
+        chan_set_caller(each.c, chan_caller_at(address));
+        each.c.gathered_bytes = megabytes * megabyte;
+        return each;
+    };
+    const link one = link_with(1, 110), larger = link_with(2, 80), smaller = link_with(2, 40), third = link_with(3, 20);
+    chan_count_input(megabyte);
+    EXPECT_EQ(closes, 0);  // it looks only now and then
+    chan_count_input(16 * megabyte);
+    EXPECT_EQ(closes, 0);
+    third.c.gathered_bytes *= 2;
+    chan_count_input(16 * megabyte);
+    EXPECT_EQ(closes, 1);
+    EXPECT_FALSE(larger.c.is_open());
+}
+
 TEST_F(Channels, ARefusedConnectIsSeenAsFailedWithoutAnyOutput) {
     chan& c = *chan_new(chan_class::always);
     c.on_close = [](chan&) { closes++; };
