@@ -169,6 +169,16 @@ TEST_F(Channels, ABadDescriptorCostsOnlyItsOwnChannel) {
     EXPECT_EQ(closes, 1);
 }
 
+TEST_F(Channels, ASlaveThatEndsWhileItIsToldSomethingIsGone) {
+    auto [c, peer] = accept_link(chan_type::to_slave);
+    c.server_link = true;
+    peer.close();
+    tcp_waitfor(c.fd, 30'000);
+    chan_send(c, "x");
+    chan_run(0);
+    EXPECT_FALSE(c.is_open());
+}
+
 TEST_F(Channels, SilenceClosesAChannelByTheRuleForItsKind) {
     constexpr int minute = 60, hour = 3600;
     const struct {
