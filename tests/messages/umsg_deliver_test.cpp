@@ -140,6 +140,32 @@ TEST_F(Delivery, TheQuotaRefusesTellsTheRecipientAndLetsTheAdministratorPass) {
     EXPECT_EQ(count_of(dir.log("warning"), "Allowing admin user (1) to send message to user (2) who is over quota"), 1);
 }
 
+TEST_F(Delivery, AFileForSeveralIsStoredOnceAndChargedToEach) {
+    umessage_parameters request = letter();
+    request.attachments = {{"a.bin", "a/b", std::string(100'000, 'x')}};
+    const auto give_all = [&] {
+        for (request.to_uid = ann; request.to_uid <= carl; request.to_uid++) ASSERT_TRUE(umessage_addf5(request));
+    };
+    const auto names = [](int uid, int mid) {
+        return std::filesystem::hard_link_count(file_user_attachment_name(uid, mid, 0));
+    };
+    give_all();
+    EXPECT_EQ(names(carl, 1), 3);
+    for (const int uid : {ann, bob, carl}) EXPECT_GT(user_get_quota_used(uid), 100'000) << uid;
+
+    // Whoever deletes his own, even the first, takes nobody else's, nor keeps the next from getting one.
+    EXPECT_EQ(umsg_del_attachment(ann, 1, 0), 100'000);
+    EXPECT_LT(user_get_quota_used(ann), 100'000);
+    EXPECT_EQ(read_file(file_user_attachment_name(bob, 1, 0)), request.attachments[0].data);
+    give_all();
+    EXPECT_EQ(names(bob, 1), 2);
+    EXPECT_EQ(names(bob, 2), 3);
+
+    set("external_viruschecker /bin/true $FILE$");  // it may mend a file where it lies
+    give_all();
+    EXPECT_EQ(names(bob, 3), 1);
+}
+
 TEST_F(Delivery, TheLogHasTheTextOfOneSendOnceAndNeverADraft) {
     set("log_messages on 1MB 1 flush");
     umessage_parameters request = letter(".dot\n" + std::string(19'990, 'x') + "END");
