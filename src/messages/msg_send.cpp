@@ -24,6 +24,8 @@
 #include "users/online.h"
 #include "users/user_login.h"
 #include "users/user_prefs.h"
+#include "users/user_rights.h"
+#include "users/user_table.h"
 #include "web/chains.h"
 #include "web/cmd.h"
 #include "web/lang.h"
@@ -140,7 +142,10 @@ void check_room_for_mails(send_run& run) {
     const auto mails = std::ranges::count_if(
         run.targets, [&](const send_target& each) { return becomes_mail(each, run.request.from_uid); });
     if (mails == 0) return;
-    if (refusal why = umsg_check_room(run.request, mails)) run.targets = {{run.recipients[0], 0, 0, failure(*why)}};
+    refusal why = umsg_check_room(run.request, mails);
+    const Uinf* sender = uinfo_find(run.request.from_hid, run.request.from_uid);
+    if (!why && uinfo_is_local(sender) && uinfo_is_guest(sender)) why = user_guest_mail_check(*sender, int(mails));
+    if (why) run.targets = {{run.recipients[0], 0, 0, failure(*why)}};
 }
 
 // Where nobody shares files, those of one message may take a quarter of the room that is left. All or none here too.
