@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "account/cmd_user.h"
 #include "account/user_search.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
@@ -39,6 +40,12 @@ std::string detail_of(const name_bearer& bearer) {
     return lang_stringf("user group %d of %s", who.uid, whose.c_str());
 }
 
+// An address itself stands beside the user who logs in with it.
+std::string name_of(const name_bearer& bearer) {
+    const friend_entry& who = bearer.who;
+    return who.uid == outside_uid && who.display == who.address ? lang_get("outside this server") : who.display;
+}
+
 }  // namespace
 
 known_names typed_name_known(bool with_ugroups) {
@@ -55,8 +62,9 @@ known_names typed_name_known(bool with_ugroups) {
 }
 
 bool typed_address_is_taken(std::string_view address) {
-    const Uinf* user = user_find_login(address);
-    return user && !user_checked_elsewhere(*user) && kalto_users_can_send_email();
+    const Uinf* user =
+        kalto_users_can_send_email() && cmd_users_can_create_accounts() ? user_find_login(address) : nullptr;
+    return user && !user_checked_elsewhere(*user);
 }
 
 std::vector<name_bearer> typed_name_bearers(const known_names& known, std::string_view name, bool is_address) {
@@ -74,8 +82,7 @@ std::vector<name_bearer> typed_name_bearers(const known_names& known, std::strin
                     user_list_find(known.friends, user->hid, user->uid);
     }
     if (is_address && !bearers.empty()) {
-        if (!knows_one && typed_address_is_taken(name))
-            add(friend_temp_create2(host_id(), outside_uid, lang_get("outside this server"), name));
+        if (!knows_one && typed_address_is_taken(name)) add(friend_temp_create2(host_id(), outside_uid, name, name));
         return bearers;
     }
 
@@ -108,7 +115,7 @@ void name_bearer_set_vars(const name_bearer& bearer) {
     const friend_entry& who = bearer.who;
     tpl_set_int("bearer_hid", who.hid);
     tpl_set_int("bearer_uid", who.uid);
-    tpl_set("bearer_name", who.display);
+    tpl_set("bearer_name", name_of(bearer));
     tpl_set("bearer_detail", detail_of(bearer));
     tpl_set_on("bearer_is_friend",
                !bearer.is_ugroup && user_is_friend(cmd_cur_local_uid(), who.hid, who.uid, who.address));
@@ -121,7 +128,7 @@ std::string typed_name_shared(std::string_view name) {
 std::string typed_name_question(std::string_view name, const std::vector<name_bearer>& bearers) {
     std::vector<std::string> people;
     for (const name_bearer& each : bearers)
-        people.push_back(each.is_ugroup ? each.who.display + " (" + detail_of(each) + ")"
-                                        : detail_of(each) + " (" + each.who.display + ")");
+        people.push_back(each.is_ugroup ? name_of(each) + " (" + detail_of(each) + ")"
+                                        : detail_of(each) + " (" + name_of(each) + ")");
     return typed_name_shared(name) + " " + lang_stringf("Did you mean: %s?", str_join(people, ", ").c_str());
 }

@@ -30,7 +30,8 @@ known_names typed_name_known(bool with_ugroups);
 // comes twice, and no more than a few.
 std::vector<name_bearer> typed_name_bearers(const known_names& known, std::string_view name, bool is_address);
 
-// Whether a user logs in with that address or phone number, who need not be its owner.
+// Whether a user logs in with that address or phone number who need not be its owner: where people sign up, they
+// choose such names themselves.
 bool typed_address_is_taken(std::string_view address);
 
 // For a row: bearer_hid, bearer_uid, bearer_name, bearer_detail (what tells him from the others), bearer_is_friend.
