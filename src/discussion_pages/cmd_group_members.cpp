@@ -189,7 +189,8 @@ struct member_row {
     member_user user() const { return {hid, uid, display, email}; }
 };
 
-// A user of ours has the address that we know, whatever the form says.
+// A user of ours has the address that we know, whatever the form says. Who is none has no number of his own, or a form
+// could have articles mailed to thousands.
 member_row member_from_form(int row, const char* address_field) {
     const auto is_on = [row](const char* field) { return !form_findi(field, row).empty(); };
     member_row member{str_to_int(form_findi("c_hid", row)),
@@ -202,8 +203,8 @@ member_row member_from_form(int row, const char* address_field) {
                        .banned = is_on("c_ban"),
                        .moderator = is_on("c_moderate")},
                       {is_on("c_email"), is_on("c_im"), is_on("c_auto_open"), is_on("c_del")}};
-    if (const Uinf* user = member.hid == host_id() ? uinfo_find(member.hid, member.uid) : nullptr)
-        member.email = uinfo_email(user);
+    if (member.hid == host_id() && member.uid != outside_uid)
+        member.email = uinfo_email(uinfo_find(member.hid, member.uid));
     return member;
 }
 

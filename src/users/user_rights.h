@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/refusal.h"
 #include "users/uinfo.h"
 
 // ---- Administrators. Guests and users of other servers never are.
@@ -104,6 +105,9 @@ post_permission user_can_post_article(maybe_user u, std::string_view address, bo
 // Counts an edit. From the 21st of a day on it counts as a post, also for a moderator, whose posts are not limited: the
 // search index keeps the words that an article had before.
 bool user_edit_counts_as_post(const Uinf& u);
+// Before a guest's mails to addresses outside are sent: counts them, for the address from which he is here. No message
+// goes to more than may be its recipients, though a user group of his could name thousands.
+refusal user_guest_mail_check(const Uinf& guest, int mails);
 // How many more he may delete today; when he may, `count` are then taken off.
 int user_can_del_articles(int hid, int uid, int count);
 void user_post_list_free();  // these two begin a new day

@@ -26,7 +26,7 @@ constexpr int plain_daily_edits = 20;
 
 // Today's counts
 std::map<std::pair<int, int>, int> posts_of_user, edits_of_user;  // by host id and user id
-text_map<int> news_posts_of_address, mail_posts_of_address;
+text_map<int> news_posts_of_address, mail_posts_of_address, mails_of_guests;
 std::map<int, int> deletions_of_user;
 
 std::vector<std::string> restricted_groups(const Uinf& u) {
@@ -249,6 +249,15 @@ bool user_edit_counts_as_post(const Uinf& u) {
     return !count_within(plain_daily_edits, edits_of_user, {u.hid, u.uid});
 }
 
+refusal user_guest_mail_check(const Uinf& guest, int mails) {
+    const int most = ini_get_int(setting::max_msg_to), most_today = ini_get_int(setting::max_user_email_out);
+    if (mails > most) return lang_stringf("Too many recipients (%d). Maximum allowed is %d", mails, most);
+    int& today = mails_of_guests[uinfo_gets(guest, user_text::last_ip)];
+    if (today + mails > most_today) return lang_stringf("Guests can send only %d e-mails a day", most_today);
+    today += mails;
+    return {};
+}
+
 int user_can_del_articles(int hid, int uid, int count) {
     if (!user_can_delete_articles2(hid, uid)) return 0;
     int& deleted = deletions_of_user[uid];
@@ -262,6 +271,7 @@ void user_post_list_free() {
     edits_of_user.clear();
     news_posts_of_address.clear();
     mail_posts_of_address.clear();
+    mails_of_guests.clear();
 }
 
 void user_del_list_free() {

@@ -142,8 +142,10 @@ TEST_F(UserGroups, OfAnOrdinaryUserMakeFriendsOnlyOfThoseWhoKnowHim) {
     EXPECT_HAS(friends(bob), "|Kim|kim\n");
     EXPECT_LACKS(friends(cid) + friends(bob), "|dan\n");
 
-    // Nor does it help to make it an administrator's.
-    save(bob, 1, "Class", {"1:000000000"}, {{"change_creator", "1"}});
+    // Nor does it help to make it an administrator's, who has to know him for that.
+    EXPECT_HAS(save(bob, 1, "Class", {"1:000000000"}, {{"change_creator", "1"}}), "Only somebody who has you among");
+    ann.send("u_friends_add", {{"user", "bob"}});
+    EXPECT_HAS(save(bob, 1, "Class", {"1:000000000"}, {{"change_creator", "1"}}), "result success");
     save(bob, 1, "Class", {}, with_friends);
     EXPECT_EQ(friends(dan), dans);
 }
