@@ -9,6 +9,7 @@
 #include "base/mfile.h"
 #include "core/chan_share.h"
 #include "outbox/email_queue.h"
+#include "outbox/mail_room.h"
 #include "support/data_dir.h"
 #include "web/extract.h"
 #include "web/lang.h"
@@ -166,6 +167,39 @@ TEST_F(Email, TheReaderFindsEveryEnvelopeAndRemovesTheDrainedQueue) {
     write_file(dir / "work/email.upto", "5000\n");  // a crash between the two removals
     ASSERT_TRUE(email_message("a@x", "next@x", "s", "text"));
     EXPECT_TRUE(email_getone());
+}
+
+TEST_F(Email, SendersTakeTurnsAndAKilledServerNeitherLosesNorRepeatsAMail) {
+    constexpr int ann = 1, bob = 2;
+    const auto next = [] {
+        const auto mail = email_getone();
+        return mail ? mail->recipient : "none";
+    };
+    const auto handle = [&] {
+        const std::string recipient = next();
+        email_write_upto(*email_eat_message(*email_getone()));
+        return recipient;
+    };
+    for (const char* to : {"a1", "a2", "a3", "a4", "a5"})
+        ASSERT_TRUE(email_message("a@x", to, "s", "text", email_privacy::ordinary, ann));
+    EXPECT_EQ(handle(), "<a1>");
+    for (const char* to : {"b1", "b2"})
+        ASSERT_TRUE(email_message("b@x", to, "s", "text", email_privacy::ordinary, bob));
+    for (const char* to : {"<b1>", "<a2>", "<b2>"}) EXPECT_EQ(handle(), to);
+
+    const auto killed = [] { mail_room_free_all(); };  // what a start does not know
+    killed();
+    EXPECT_EQ(next(), "<a3>");
+    ASSERT_TRUE(email_step_back(*email_getone(), time(nullptr)));
+    const std::string progress = read_file(dir / "work/email.upto");
+    ASSERT_TRUE(email_step_back(*email_getone(), time(nullptr)));
+    write_file(dir / "work/email.upto", progress);  // as if it had been killed between the two files
+    killed();
+    for (const char* to : {"<a4>", "<a5>"}) EXPECT_EQ(handle(), to);
+    EXPECT_EQ(next(), "none");
+    email_take_up_later_records_now();
+    EXPECT_EQ(handle(), "<a3>");
+    EXPECT_EQ(next(), "none");
 }
 
 TEST_F(Email, OutsideTextCannotAddAHeaderAndUmlautsSurvive) {
