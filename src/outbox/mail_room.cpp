@@ -67,21 +67,20 @@ int64_t taken_by(const auto& all, const auto& whose) {
     return his == all.end() ? 0 : his->second;
 }
 
+}  // namespace
+
 // A record that has been handled keeps its place until the queue's file goes, and one that steps back is written again.
-int64_t bytes_left() {
-    const int64_t waiting = email_queue_bytes();
+int64_t mail_room_left(int64_t waiting) {
     const int free_mb = lib_disk_free_mb();
     if (free_mb < 0) return most_waiting_bytes - waiting;
     const int64_t spare = std::max<int64_t>(free_mb * megabyte - ini_get_bytes64(setting::min_free_disk_space), 0);
     return std::min((spare + waiting) / 2, most_waiting_bytes) - waiting;
 }
 
-}  // namespace
-
 refusal mail_room_check(int payer, int64_t bytes) {
     if (payer == system_pays) return {};
     const std::shared_ptr<chan_caller> address = chan_payer();
-    const int64_t left = bytes_left();
+    const int64_t left = mail_room_left(email_queue_bytes());
     if (taken_by(taken, payer) + bytes <= left / share_of_one &&
         (!address || taken_by(taken_from, address) + bytes <= left / share_of_address))
         return {};

@@ -19,6 +19,7 @@ constexpr int system_pays = 0, strangers_pay = INT32_MIN;
 
 refusal mail_room_check(int payer, int64_t bytes);         // ask it for all copies before the first is queued
 int64_t mail_room_bytes(int64_t text, int64_t files = 0);  // what a mail will take; the files as they are
+int64_t mail_room_left(int64_t waiting);  // for all, in any queue on disk that holds so much; below 0: too much
 
 // ---- For the queue, which names a record by its offset
 
