@@ -31,6 +31,8 @@ constexpr mode_t queue_mode = 0600;          // it holds private texts, and pass
 constexpr size_t write_bytes = 8192;         // few enough for one call of the log
 constexpr size_t max_envelope_chars = 200;
 constexpr time_t shortest_rest_s = 10, longest_rest_s = 600;  // of the records that have stepped back
+constexpr time_t patience_s = 60;                             // of theirs with a queue that does not end
+constexpr int most_joining_at_once = 20, most_joining_bytes = 1 << 20;
 constexpr size_t most_gaps = 500;  // then the first record comes out of turn, as all gaps are saved with every record
 
 // What the sender needs to know of a record. These lines are never transmitted.
@@ -309,6 +311,45 @@ bool take_up_later_records(const std::string& queue_path) {
     return mem_rename(path, queue_path);
 }
 
+// Adds the record to those that are tried again later, and gives its size; 0 when it has to stay. A server that is
+// killed between the two files must not find it in both (cut_unfinished_step_back).
+int64_t move_to_later(int64_t record, std::string_view first_line) {
+    record_appender out(later_name, false);
+    if (out.start() < 0) return 0;
+    queue_progress progress = read_progress();
+    if (progress.later_bytes != out.start()) {
+        progress.later_bytes = out.start();
+        save_progress(progress);
+    }
+    out.write(first_line);
+    for (line_reader lines(file_work(queue_name), record); const auto line = lines.next();) {
+        out.write(*line);
+        out.write("\n");
+        if (*line != ".") continue;
+        if (!out.commit()) break;
+        mail_room_step_back(record, out.start());
+        progress.later_bytes = out.start() + out.written();
+        add_handled(progress, record, lines.line_end());
+        save_progress(progress);
+        return out.written();
+    }
+    return 0;
+}
+
+// Somebody whose mails the relay takes slowly could keep the queue from ever ending. Then its records join those that
+// have rested, some with each that is sent, until they are the queue.
+void join_later_records(const std::string& queue_path) {
+    if (later_retry_at == 0) later_retry_at = time_now();
+    if (time_now() < later_retry_at + patience_s || !lib_exists(file_work(later_name))) return;
+    const int64_t size = lib_file_size(queue_path);
+    int64_t moved = 0;
+    for (int n = 0; n < most_joining_at_once && moved < most_joining_bytes; n++) {
+        const int64_t record = read_progress().upto, bytes = record < size ? move_to_later(record, "") : 0;
+        if (bytes == 0) return;
+        moved += bytes;
+    }
+}
+
 }  // namespace
 
 bool queue_cut_unfinished_record(disk_file& file) {
@@ -353,12 +394,14 @@ std::optional<queued_mail> email_getone(mail_order order) {
     disk_file file(path, open_for::updating);
     if (!file || !queue_cut_unfinished_record(file)) return std::nullopt;
 
+    cut_unfinished_step_back(read_progress());
+    if (order == mail_order::in_turn) join_later_records(path);
     const queue_progress progress = read_progress();
-    cut_unfinished_step_back(progress);
     const int64_t size = file.size();
     if (size >= 0 && progress.upto >= size) {
-        if (mem_remove(path)) forget_progress();
-        return std::nullopt;
+        if (!mem_remove(path)) return std::nullopt;
+        forget_progress();
+        return email_getone(order);  // before another mail begins a queue, or the later ones would wait for its end too
     }
     const int64_t next = mail_room_next(progress.upto);
     const bool in_turn = order == mail_order::in_turn && progress.ahead.size() < most_gaps && next < size;
@@ -408,27 +451,12 @@ int64_t email_queue_bytes() {
 // They wait in a file of their own. At the end of the queue they would keep it from ever being removed, and every
 // further step back would make it longer. All rest as long as the first of them has been refused.
 bool email_step_back(const queued_mail& mail, time_t refused_since) {
-    record_appender out(later_name, false);
-    queue_progress progress = read_progress();
-    if (progress.later_bytes != out.start()) {
-        progress.later_bytes = out.start();
-        save_progress(progress);
-    }
-    if (mail.refused_since == 0) out.write(std::string(refused_prefix) + std::to_string(refused_since) + "\n");
-    for (line_reader lines(file_work(queue_name), mail.offset); const auto line = lines.next();) {
-        out.write(*line);
-        out.write("\n");
-        if (*line != ".") continue;
-        if (!out.commit()) break;
-        mail_room_step_back(mail.offset, out.start());
-        progress.later_bytes = out.start() + out.written();
-        add_handled(progress, mail.offset, lines.line_end());
-        save_progress(progress);
-        const time_t now = time_now();
-        if (out.start() == 0) later_retry_at = now + std::clamp(now - refused_since, shortest_rest_s, longest_rest_s);
-        return true;
-    }
-    return false;
+    const bool is_first = lib_file_size(file_work(later_name)) == 0;
+    const std::string mark = std::string(refused_prefix) + std::to_string(refused_since) + "\n";
+    if (move_to_later(mail.offset, mail.refused_since == 0 ? mark : "") == 0) return false;
+    const time_t now = time_now();
+    if (is_first) later_retry_at = now + std::clamp(now - refused_since, shortest_rest_s, longest_rest_s);
+    return true;
 }
 
 void email_take_up_later_records_now() {

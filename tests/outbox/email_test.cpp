@@ -6,11 +6,13 @@
 
 #include <gtest/gtest.h>
 
+#include "base/lib_time.h"
 #include "base/mfile.h"
 #include "core/chan_share.h"
 #include "outbox/email_queue.h"
 #include "outbox/mail_room.h"
 #include "support/data_dir.h"
+#include "support/set_clock.h"
 #include "web/extract.h"
 #include "web/lang.h"
 
@@ -200,6 +202,23 @@ TEST_F(Email, SendersTakeTurnsAndAKilledServerNeitherLosesNorRepeatsAMail) {
     email_take_up_later_records_now();
     EXPECT_EQ(handle(), "<a3>");
     EXPECT_EQ(next(), "none");
+}
+
+TEST_F(Email, AMailThatWasPutOffIsTriedAgainThoughTheQueueNeverEnds) {
+    ASSERT_TRUE(email_message("a@x", "put.off@x", "s", "text"));
+    ASSERT_TRUE(email_step_back(*email_getone(), time_now()));
+    for (int n = 0; n < 30; n++) ASSERT_TRUE(email_message("e@x", "slow@x", "s", "text"));
+    EXPECT_EQ(email_getone()->recipient, "<slow@x>");
+    set_clock(time_now() + 100);
+    std::vector<std::string> sent;
+    for (int n = 0; n < 15; n++) {
+        ASSERT_TRUE(email_message("e@x", "more@x", "s", "text"));
+        if (const auto mail = email_getone()) {
+            sent.push_back(mail->recipient);
+            email_write_upto(*email_eat_message(*mail));
+        }
+    }
+    EXPECT_EQ(std::ranges::count(sent, "<put.off@x>"), 1);
 }
 
 TEST_F(Email, OutsideTextCannotAddAHeaderAndUmlautsSurvive) {
