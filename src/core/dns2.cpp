@@ -1,13 +1,18 @@
-// The program is asked "<number> <name>\n" and answers each line, in order, with "<number> <address>\n".
+// A program is asked "<number> <name>\n" and answers each line, in order, with "<number> <address>\n". So a name whose
+// name server says nothing holds up all that are asked after it, and callers get programs of their own.
 #include "core/dns2.h"
 
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <climits>
 #include <cstring>
 #include <deque>
+#include <memory>
+#include <numeric>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -18,6 +23,7 @@
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "core/byte_queue.h"
+#include "core/chan_share.h"
 #include "core/fd_watch.h"
 #include "core/lib_crash.h"
 
@@ -36,6 +42,13 @@ struct lookup {
     time_t deadline;
     std::string name;
     lookup_callback callback;  // empty once it has been called
+    std::shared_ptr<chan_caller> caller;
+};
+
+struct lookup_program {
+    spawned process;
+    byte_queue answers;
+    std::deque<lookup> open_requests;  // one that timed out stays until its answer comes
 };
 
 struct cached_answer {
@@ -43,34 +56,34 @@ struct cached_answer {
     time_t expiry;
 };
 
-std::string program_path;  // empty before the start and after the end
-spawned program;
+std::string program_path;   // empty before the start and after the end
 bool start_failed = false;  // and was reported
-byte_queue answers;
-std::deque<lookup> open_requests;  // one that timed out stays until its answer comes
+// The first always runs, for what nobody has caused, such as mail to the relay. The others start when callers need
+// them.
+std::array<lookup_program, 5> programs;
 int last_number = 1;
 
 std::vector<cached_answer> cache;
 size_t last_replaced = 0;
 
-void gethostbyname_start() {
+void start(lookup_program& program) {
     std::string error;
     if (access(program_path.c_str(), X_OK) != 0) {
         error = strerror(errno);
     } else {
-        program = lib_spawn_words({program_path});
-        imsg("gethostbyname_start(%s)=%d\n", program_path.c_str(), program.pid);
-        error = program.error;
+        program.process = lib_spawn_words({program_path});
+        imsg("gethostbyname_start(%s)=%d\n", program_path.c_str(), program.process.pid);
+        error = program.process.error;
     }
-    if (!program && !start_failed) emsg("Could not spawn [%s] %.500s\n", program_path.c_str(), error.c_str());
-    start_failed = !program;
+    if (!program.process && !start_failed) emsg("Could not spawn [%s] %.500s\n", program_path.c_str(), error.c_str());
+    start_failed = !program.process;
 }
 
-void forget_program() {
-    fd_watch_remove(program.from_child);
-    spawn_close(program.from_child);
-    program = {};
-    answers.clear();
+void forget(lookup_program& program) {
+    fd_watch_remove(program.process.from_child);
+    spawn_close(program.process.from_child);
+    program.process = {};
+    program.answers.clear();
 }
 
 // The callback may ask for further names.
@@ -78,7 +91,7 @@ void tell(lookup& request, const std::string& address) {
     if (auto callback = std::exchange(request.callback, nullptr)) callback(request.caller_id, request.name, address);
 }
 
-void take_answer(std::string_view line) {
+void take_answer(std::deque<lookup>& open_requests, std::string_view line) {
     text_halves answer = str_cut(str_trim_right(line, "\r\n"), ' ');
     if (!answer.found) return dmsg("no space\n");
     if (open_requests.empty()) return dmsg("no gh_queue\n");
@@ -92,27 +105,63 @@ void take_answer(std::string_view line) {
 }
 
 // False when the program has gone.
-bool read_answers() {
-    int waiting = spawn_nready(program.from_child);
+bool read_answers(lookup_program& program) {
+    int waiting = spawn_nready(program.process.from_child);
     if (waiting <= 0) return waiting == 0;
 
     std::string bytes(waiting, '\0');
-    bytes.resize(std::max<ssize_t>(spawn_read(program.from_child, bytes.data(), bytes.size()), 0));
-    answers.append(bytes);
-    while (size_t length = answers.length_through("\n")) {
-        std::string line(answers.view().substr(0, length));
-        answers.drop(length);
-        take_answer(line);
+    bytes.resize(std::max<ssize_t>(spawn_read(program.process.from_child, bytes.data(), bytes.size()), 0));
+    program.answers.append(bytes);
+    while (size_t length = program.answers.length_through("\n")) {
+        std::string line(program.answers.view().substr(0, length));
+        program.answers.drop(length);
+        take_answer(program.open_requests, line);
     }
     return true;
 }
 
-void fail_overdue_requests() {
+void fail_overdue(std::deque<lookup>& open_requests) {
     time_t now = time_now();
     for (size_t i = 0; i < open_requests.size() && open_requests[i].deadline <= now; i++) {
         if (open_requests[i].callback) dmsg("timeout [%s]", open_requests[i].name.c_str());
         tell(open_requests[i], "");
     }
+}
+
+void poll(lookup_program& program) {
+    if (program.process && !read_answers(program)) {
+        wmsg("The lookup program %s has ended", program_path.c_str());
+        forget(program);
+        for (lookup& request : std::exchange(program.open_requests, {})) tell(request, "");
+    }
+    fail_overdue(program.open_requests);
+    if (program.open_requests.empty()) fd_watch_remove(program.process.from_child);
+}
+
+size_t count_open() {
+    return std::accumulate(programs.begin(), programs.end(), size_t{0},
+                           [](size_t sum, const lookup_program& each) { return sum + each.open_requests.size(); });
+}
+
+size_t count_open(const lookup_program& program, const std::shared_ptr<chan_caller>& caller) {
+    return std::ranges::count(program.open_requests, caller, &lookup::caller);
+}
+
+// The one that has his other requests, or else fewest of others.
+lookup_program& program_for(const std::shared_ptr<chan_caller>& caller) {
+    if (!caller) return programs.front();
+    const std::span theirs = std::span(programs).subspan(1);
+    const auto his = std::ranges::find_if(theirs, [&](const auto& each) { return count_open(each, caller) > 0; });
+    if (his != theirs.end()) return *his;
+    return *std::ranges::min_element(theirs, {}, [](const auto& each) { return each.open_requests.size(); });
+}
+
+// A caller has half of what the others leave, so that the next one finds room.
+bool has_room(const lookup_program& program, const std::shared_ptr<chan_caller>& caller) {
+    const size_t open = count_open();
+    if (!caller || open >= most_open_requests) return open < most_open_requests;
+    const size_t his = count_open(program, caller);
+    return his < (most_open_requests - (open - his)) / 2;
 }
 
 // A blank or a line end would let a name pose as a second request, or as the order to stop.
@@ -128,46 +177,47 @@ const dies_with_us lookups{gethostbyname_kill_process};
 void gethostbyname_init() {
     program_path = file_root("parlevodns");
     start_failed = false;
-    gethostbyname_start();
+    start(programs.front());
 }
 
 void gethostbyname_free() {
-    open_requests.clear();
+    for (lookup_program& each : programs) each.open_requests.clear();
     program_path.clear();
     gethostbyname_kill_process();
 }
 
 void gethostbyname_kill_process() {
-    if (program) spawn_kill(program.pid);
-    forget_program();
+    for (lookup_program& each : programs) {
+        if (each.process) spawn_kill(each.process.pid);
+        forget(each);
+    }
 }
 
 bool gethostbyname_non_blocking(int id, std::string_view name, lookup_callback callback) {
     std::string asked(name.substr(0, longest_name));
     if (!is_host_name(asked)) return false;
-    dmsg("gethostbyname_non_blocking(%d,%s). Num=%d", id, asked.c_str(), static_cast<int>(open_requests.size()));
-    if (open_requests.size() >= most_open_requests) return false;
+    std::shared_ptr<chan_caller> caller = chan_payer();
+    lookup_program& program = program_for(caller);
+    dmsg("gethostbyname_non_blocking(%d,%s). Num=%d", id, asked.c_str(), static_cast<int>(count_open()));
+    if (!has_room(program, caller)) return false;
+    if (!program.process && caller && !program_path.empty()) start(program);
 
     last_number = last_number % INT_MAX + 1;
     std::string line = str_format("%d %s\n", last_number, asked.c_str());
-    if (!program || spawn_write(program.to_child, line) != std::ssize(line)) return false;
+    spawned& process = program.process;
+    if (!process || spawn_write(process.to_child, line) != std::ssize(line)) return false;
 
-    open_requests.push_back({id, last_number, time_now() + answer_wait_s, std::move(asked), std::move(callback)});
+    program.open_requests.push_back(
+        {id, last_number, time_now() + answer_wait_s, std::move(asked), std::move(callback), std::move(caller)});
     // No channel owns the pipe: it only ends the loop's wait, after which we are polled.
-    if (program.from_child < fd_watch_limit) fd_watch_set(program.from_child, 0);
+    if (process.from_child < fd_watch_limit) fd_watch_set(process.from_child, 0);
     return true;
 }
 
 void gethostbyname_poll(bool each_second) {
-    if (open_requests.empty() && !each_second) return;
-    if (program && !read_answers()) {
-        wmsg("The lookup program %s has ended", program_path.c_str());
-        forget_program();
-        for (lookup& request : std::exchange(open_requests, {})) tell(request, "");
-    }
-    fail_overdue_requests();
-    if (open_requests.empty()) fd_watch_remove(program.from_child);
-    if (!program && each_second && !program_path.empty()) gethostbyname_start();
+    for (lookup_program& each : programs)
+        if (each_second || !each.open_requests.empty()) poll(each);
+    if (!programs.front().process && each_second && !program_path.empty()) start(programs.front());
 }
 
 std::optional<std::string> gethostbyname_non_blocking_cache_lookup(std::string_view name) {

@@ -1,4 +1,4 @@
-// dns2.h: host names looked up without blocking, by the program parlevodns. Owns that program, the queue of open
+// dns2.h: host names looked up without blocking, by the program parlevodns. Owns what runs of it, the open
 // requests and a cache of its answers.
 #pragma once
 
@@ -15,7 +15,8 @@ void gethostbyname_free();          // forgets the open requests and ends the pr
 void gethostbyname_kill_process();  // also for the crash path
 
 // True when the request is on its way: the callback then follows exactly once, from gethostbyname_poll, within 10
-// seconds. False when 40 are open, no program runs, or the name is none.
+// seconds. False when 40 are open, or half of what others leave of them is chan_payer's, when no program runs, or the
+// name is none.
 bool gethostbyname_non_blocking(int id, std::string_view name, lookup_callback callback);
 
 // Delivers answers and time-outs; costs nothing while no request is open. The call of each second also starts the

@@ -320,7 +320,7 @@ constexpr ini_row all[] = {
     {NAMED(local_users_from), text, "", "192.168.*",
      "The IP addresses from which this server's own users may sign up and log in, as a list with commas. Empty allows all."},
     {NAMED(smtp_users_from), text, "", "127.0.0.1",
-     "The IP addresses that may deliver mail to us, as a list with commas. Empty allows all."},
+     "The IP addresses that may deliver mail to us, as a list with commas. Empty allows all: then anybody can write to a group in a member's name, private ones too, since we do not check senders. Name a mail server here that does."},
     {NAMED(broadcasts_from), text, "*", "192.168.*",
      "The IP addresses from which a message may be sent to everybody, as a list with commas. Empty allows none."},
     {NAMED(nntp_users_from), text, "", "192.168.*",

@@ -3,6 +3,8 @@
 // repeat a mail but never lose one.
 #include <algorithm>
 #include <cstdarg>
+#include <set>
+#include <utility>
 
 #include "base/emsg.h"
 #include "base/lib_encode.h"
@@ -25,8 +27,11 @@ namespace {
 
 constexpr int smtp_port = 25;
 constexpr int retry_wait_s = 10, failed_connect_wait_s = 60, no_relay_wait_s = 600;
-constexpr int lost_connections_end_s = 3600, give_up_after_s = 5 * 24 * 3600;
-constexpr int most_refusals_in_a_row = 20;  // then the relay itself may be in trouble, and gets a rest
+constexpr int give_up_after_s = 5 * 24 * 3600;
+// Refusals for now, and connections lost, in a row. If they are of several senders, the relay itself may be in trouble,
+// and gets a rest.
+constexpr int most_refusals_in_a_row = 20, most_losses_in_a_row = 3;
+constexpr size_t several_senders = 3;
 constexpr int most_given_up_at_once = 100;
 constexpr size_t max_credential_chars = 100;
 constexpr size_t piece_bytes = 65536;  // of a mail's text, in one pass of the loop
@@ -40,11 +45,16 @@ struct conversation {
     queued_mail mail;
     step at = step::greeting;
     std::optional<record_reader> record;  // from DATA on
-    int refusals_in_a_row = 0;            // for now, not for good
 };
 
 std::optional<conversation> smtp;
-time_t first_lost = 0;  // the first connection that broke over the record at the head of the queue
+
+struct {
+    int mails = 0;
+    std::set<std::string> senders;
+} put_off;  // in a row
+
+bool was_early = false;  // the relay has answered before a text's end, for which it gets a second chance
 
 repeated_trouble trouble;  // of the relay itself
 
@@ -55,23 +65,29 @@ void hang_up() {
 }
 
 void end_with_error() {
+    put_off = {};
     email_wait(retry_wait_s);
+    hang_up();
+}
+
+// The mail in hand has been dealt with, and the others need not wait because the connection has ended over it.
+void call_again() {
+    email_clear_wait();
     hang_up();
 }
 
 // ---- What becomes of a record
 
-// The record in hand has left the head of the queue.
+// The record in hand has left the queue.
 void go_on_with_next(chan& c) {
-    first_lost = 0;
     smtp->record.reset();
-    if (smtp->at == step::transmitting || !c.is_open()) return hang_up();  // RSET would be taken for text
+    if (smtp->at == step::transmitting || !c.is_open()) return call_again();  // RSET would be taken for text
     e_printf(c, "RSET\r\n");
     smtp->at = step::rset;
 }
 
 void finish_record(chan& c) {
-    smtp->refusals_in_a_row = 0;
+    put_off = {};
     go_on_with_next(c);
 }
 
@@ -95,7 +111,7 @@ void refused_for_good(chan& c, const std::string& reply) {
 // that an older version has queued begins to wait now.
 void end_without_relay(const std::string& reason, int wait_s) {
     for (int n = 0; n < most_given_up_at_once; n++) {
-        const std::optional<queued_mail> mail = email_getone();
+        const std::optional<queued_mail> mail = email_getone(mail_order::oldest_first);
         if (!mail) break;
         const time_t since = mail->refused_since != 0 ? mail->refused_since : mail->queued;
         const time_t now = time_now();
@@ -105,29 +121,32 @@ void end_without_relay(const std::string& reason, int wait_s) {
     hang_up();
 }
 
-// The others must not wait for one whose mailbox is full.
-void refused_for_now(chan& c, const std::string& reply) {
+// The others must not wait for one whose mailbox is full, or over whom the relay hangs up.
+void refused_for_now(chan& c, const std::string& reply, bool is_lost = false) {
     const time_t now = time_now(), since = smtp->mail.refused_since != 0 ? smtp->mail.refused_since : now;
     if (now - since >= give_up_after_s) return refused_for_good(c, reply);
     if (!email_step_back(smtp->mail, since)) return end_with_error();
     imsg("Email to %s will be tried again later\n", smtp->mail.recipient.c_str());
-    if (++smtp->refusals_in_a_row >= most_refusals_in_a_row) return end_with_error();
+    put_off.mails++;
+    put_off.senders.insert(smtp->mail.sender);
+    const int most_in_a_row = is_lost ? most_losses_in_a_row : most_refusals_in_a_row;
+    if (put_off.mails >= most_in_a_row && put_off.senders.size() >= several_senders) return end_with_error();
+    if (is_lost) return call_again();
     go_on_with_next(c);
 }
 
 // That may have nothing to do with the record. But a relay that always hangs up on it refuses it as surely as one that
 // says so.
 void connection_lost(chan& c, const std::string& reason) {
-    const time_t now = time_now();
-    if (first_lost == 0) first_lost = now;
-    if (now - first_lost < lost_connections_end_s) return end_with_error();
-    refused_for_now(c, reason);
+    refused_for_now(c, reason, true);
 }
 
 void refused(chan& c, const std::string& reply) {
-    const bool is_final = reply.starts_with('5') || smtp->at != step::transmitting;
-    if (reply.starts_with("421") || (!is_final && !reply.starts_with('4')))
-        connection_lost(c, reply);  // the relay is closing down, or has answered too early
+    const bool is_early = smtp->at == step::transmitting && !reply.starts_with('4') && !reply.starts_with('5');
+    if (is_early && !std::exchange(was_early, true)) return end_with_error();
+    was_early = false;
+    if (is_early || reply.starts_with("421"))
+        connection_lost(c, reply);
     else if (reply.starts_with('4'))
         refused_for_now(c, reply);
     else
@@ -263,10 +282,12 @@ void on_bad_reply(chan& c, const std::string& reply) {
     case step::rcpt:
         wmsg("Email, cannot send to this user (%s)(%s)\n", smtp->mail.recipient.c_str(), said);
         return refused(c, reply);
-    case step::data: emsg("email data bad (%s)\n", said); return refused_for_now(c, reply);
+    case step::data: emsg("email data bad (%s)\n", said); return refused_for_now(c, reply, reply.starts_with("421"));
     case step::transmitting:
     case step::text: wmsg("Email send failed (%s)\n", said); return refused(c, reply);
-    case step::rset: emsg("email sent data as rset response (%s)\n", said); return end_with_error();
+    case step::rset:
+        if (!reply.starts_with("421")) emsg("email sent data as rset response (%s)\n", said);
+        return call_again();
     case step::quit: return hang_up();
     }
 }
@@ -294,7 +315,7 @@ void email_close(chan& c) {
         if (is_new_trouble(trouble, reason)) wmsg("Email send failed (%s)\n", reason);
         return connection_lost(c, reason);
     }
-    if (smtp->at > step::text) return hang_up();
+    if (smtp->at > step::text) return call_again();
     const char* reason = c.connect_failed ? "Could not connect to mail server" : "The mail server took no mail";
     if (is_new_trouble(trouble, reason)) wmsg("%s (%s)\n", reason, smtp->relay.c_str());
     end_without_relay(reason, c.connect_failed ? failed_connect_wait_s : retry_wait_s);
@@ -328,10 +349,7 @@ void email_idle() {
         return email_wait(no_relay_wait_s);
     }
     std::optional<queued_mail> first = email_getone();
-    if (!first) {
-        first_lost = 0;
-        return;
-    }
+    if (!first) return;
     email_wait(retry_wait_s);
     dmsg("Email, found an item\n");
     connect_to(relay, std::move(*first));

@@ -6,14 +6,22 @@
 #include "base/emsg.h"
 #include "base/lib_file.h"
 #include "base/lib_mail.h"
+#include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/safe_file.h"
 #include "core/identity.h"
+#include "core/ini.h"
+#include "discussions/group_find.h"
 #include "discussions/item_record.h"
 #include "discussions/nntp_article.h"
+#include "mail_news/repeated_trouble.h"
+#include "messages/umsg_deliver.h"
 #include "outbox/email_queue.h"
+#include "outbox/mail_room.h"
 #include "outbox/mail_text.h"
+#include "users/user_table.h"
+#include "web/lang.h"
 
 namespace {
 
@@ -85,6 +93,20 @@ void make_acceptable(mail_text& mail) {
     mail.body = std::move(body);
 }
 
+// It is in its group all the same.
+void tell_of_no_room(int gid, const idx_item& item) {
+    static repeated_trouble trouble;
+    if (is_new_trouble(trouble, "room"))
+        wmsg("Too many articles wait for the news server (%s), so new ones are not sent there\n",
+             ini_get(setting::pull_host).c_str());
+    const Uinf* author = item.from_uid > 0 ? uinfo_find(item.from_hid, item.from_uid) : nullptr;
+    if (!author || author->hid != host_id()) return;
+    const lang_scope his_language(uinfo_gets(author, user_text::language));
+    umessage_add(host_id(), 0, kalto_program_name(), author->hid, author->uid,
+                 lang_stringf("Your article in %s is not sent to other news servers, as too many are waiting for them",
+                              group_just_title(host_id(), gid).c_str()));
+}
+
 }  // namespace
 
 bool pull_article(int gid, const idx_item& item, std::string_view text) {
@@ -95,8 +117,14 @@ bool pull_article(int gid, const idx_item& item, std::string_view text) {
     const std::string from = mail_header(mail, "From");
     if (!str_contains(str_cut(lib_extract_email(from), '@').after, "."))
         mail_set_header(mail, "From", mail_quote_name(str_without(from, "<>") + " <nobody@" + kalto_domain() + ">"));
-    return pull_file(
-        nntp_add_mime_attachment(gid, item, mail_join(mail), {.limit = included_files_limit, .for_sending = true}));
+    // That server may be away for long. Files become links before the texts of others find no room.
+    const int64_t waiting = lib_file_size(pull_queue_path()), left = mail_room_left(waiting);
+    const int64_t files_limit = std::clamp<int64_t>((left - waiting) / 2, 0, included_files_limit);
+    const std::string article =
+        nntp_add_mime_attachment(gid, item, mail_join(mail), {.limit = files_limit, .for_sending = true});
+    if (std::ssize(article) <= left) return pull_file(article);
+    tell_of_no_room(gid, item);
+    return false;
 }
 
 bool pull_file(std::string_view article) {

@@ -8,7 +8,8 @@
 
 struct idx_item;
 
-// Completes the stored text of an item with its news headers and its files, and queues it.
+// Completes the stored text of an item with its news headers and its files, and queues it. When too much is waiting the
+// files become links, and then it is not queued, which its author is told.
 bool pull_article(int gid, const idx_item& item, std::string_view text);
 bool pull_file(std::string_view article);  // a finished one; all of it is queued, or nothing
 

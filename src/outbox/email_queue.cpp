@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <map>
 #include <utility>
 
 #include "base/emsg.h"
@@ -25,10 +26,14 @@
 namespace {
 
 constexpr const char *queue_name = "email.que", *progress_name = "email.upto", *later_name = "email.later";
-constexpr mode_t queue_mode = 0600;   // it holds private texts, and passwords
-constexpr size_t write_bytes = 8192;  // few enough for one call of the log
+constexpr const char* later_word = "later";  // in the progress file
+constexpr mode_t queue_mode = 0600;          // it holds private texts, and passwords
+constexpr size_t write_bytes = 8192;         // few enough for one call of the log
 constexpr size_t max_envelope_chars = 200;
 constexpr time_t shortest_rest_s = 10, longest_rest_s = 600;  // of the records that have stepped back
+constexpr time_t patience_s = 60;                             // of theirs with a queue that does not end
+constexpr int most_joining_at_once = 20, most_joining_bytes = 1 << 20;
+constexpr size_t most_gaps = 500;  // then the first record comes out of turn, as all gaps are saved with every record
 
 // What the sender needs to know of a record. These lines are never transmitted.
 constexpr std::string_view no_bounces_line = "X-Parlevo-Give-Bounces: false";
@@ -40,7 +45,16 @@ constexpr std::string_view refused_prefix = "X-Parlevo-Refused-Since: ";
 
 time_t wait_until = 0;
 time_t later_retry_at = 0;
-int64_t unsaved_upto = 0;  // progress that the disk refused; without it a full disk would repeat one mail for ever
+int64_t in_hand = 0;  // the record that was given last
+
+// What has been handled: all before `upto`, and of what lies behind it the records of senders who had their turn.
+struct queue_progress {
+    int64_t upto = 0;
+    std::map<int64_t, int64_t> ahead;  // begins and ends
+    // Of email.later. Behind it stands a record that was about to step back, and is still in the queue.
+    std::optional<int64_t> later_bytes = {};
+};
+std::optional<queue_progress> unsaved;  // the disk refused it; without it a full disk would repeat one mail for ever
 
 bool is_private(std::string_view line) {
     return line == no_bounces_line || line == secret_line || line.starts_with(recipient_prefix) ||
@@ -62,8 +76,52 @@ std::string new_message_id() {
 }
 
 void forget_progress() {
-    unsaved_upto = 0;
+    unsaved.reset();
     mem_remove(file_work(progress_name));
+}
+
+queue_progress read_progress() {
+    if (unsaved) return *unsaved;
+    queue_progress progress;
+    line_reader lines(file_work(progress_name));
+    progress.upto = str_to_int64(lines.next().value_or(""));
+    while (const auto line = lines.next()) {
+        const text_halves words = str_cut(*line, ' ');
+        if (words.before == later_word)
+            progress.later_bytes = str_to_int64(words.after);
+        else
+            progress.ahead[str_to_int64(words.before)] = str_to_int64(words.after);
+    }
+    return progress;
+}
+
+void save_progress(const queue_progress& progress) {
+    std::string text = std::to_string(progress.upto) + "\n";
+    for (const auto& [begin, end] : progress.ahead) str_appendf(text, "%ld %ld\n", begin, end);
+    if (progress.later_bytes) str_appendf(text, "%s %ld\n", later_word, *progress.later_bytes);
+    unsaved.reset();
+    if (!file_replace(file_work(progress_name), text)) unsaved = progress;
+}
+
+void add_handled(queue_progress& progress, int64_t record, int64_t end) {
+    progress.ahead[record] = end;
+    std::map<int64_t, int64_t> joined;
+    for (const auto& [begin, its_end] : progress.ahead)
+        if (begin <= progress.upto)
+            progress.upto = std::max(progress.upto, its_end);
+        else if (!joined.empty() && joined.rbegin()->second == begin)
+            joined.rbegin()->second = its_end;
+        else
+            joined[begin] = its_end;
+    progress.ahead = std::move(joined);
+}
+
+// A server that was killed between the two files has left the record in both.
+void cut_unfinished_step_back(const queue_progress& progress) {
+    const std::string path = file_work(later_name);
+    if (!progress.later_bytes || lib_file_size(path) <= *progress.later_bytes) return;
+    disk_file later(path, open_for::updating);
+    if (!later || !later.truncate(*progress.later_bytes)) wmsg("An email may be sent twice\n");
 }
 
 // ---- Appending
@@ -253,6 +311,45 @@ bool take_up_later_records(const std::string& queue_path) {
     return mem_rename(path, queue_path);
 }
 
+// Adds the record to those that are tried again later, and gives its size; 0 when it has to stay. A server that is
+// killed between the two files must not find it in both (cut_unfinished_step_back).
+int64_t move_to_later(int64_t record, std::string_view first_line) {
+    record_appender out(later_name, false);
+    if (out.start() < 0) return 0;
+    queue_progress progress = read_progress();
+    if (progress.later_bytes != out.start()) {
+        progress.later_bytes = out.start();
+        save_progress(progress);
+    }
+    out.write(first_line);
+    for (line_reader lines(file_work(queue_name), record); const auto line = lines.next();) {
+        out.write(*line);
+        out.write("\n");
+        if (*line != ".") continue;
+        if (!out.commit()) break;
+        mail_room_step_back(record, out.start());
+        progress.later_bytes = out.start() + out.written();
+        add_handled(progress, record, lines.line_end());
+        save_progress(progress);
+        return out.written();
+    }
+    return 0;
+}
+
+// Somebody whose mails the relay takes slowly could keep the queue from ever ending. Then its records join those that
+// have rested, some with each that is sent, until they are the queue.
+void join_later_records(const std::string& queue_path) {
+    if (later_retry_at == 0) later_retry_at = time_now();
+    if (time_now() < later_retry_at + patience_s || !lib_exists(file_work(later_name))) return;
+    const int64_t size = lib_file_size(queue_path);
+    int64_t moved = 0;
+    for (int n = 0; n < most_joining_at_once && moved < most_joining_bytes; n++) {
+        const int64_t record = read_progress().upto, bytes = record < size ? move_to_later(record, "") : 0;
+        if (bytes == 0) return;
+        moved += bytes;
+    }
+}
+
 }  // namespace
 
 bool queue_cut_unfinished_record(disk_file& file) {
@@ -291,19 +388,26 @@ bool email_file(const std::string& path) {
     return email_file2(path, 0, ini_true(setting::give_email_bounces), "");
 }
 
-std::optional<queued_mail> email_getone() {
+std::optional<queued_mail> email_getone(mail_order order) {
     const std::string path = file_work(queue_name);
     if (!lib_exists(path) && !take_up_later_records(path)) return std::nullopt;
     disk_file file(path, open_for::updating);
     if (!file || !queue_cut_unfinished_record(file)) return std::nullopt;
 
-    const int64_t offset = email_get_upto(), size = file.size();
-    dmsg("email seek to %ld\n", offset);
-    if (size >= 0 && offset >= size) {
-        if (mem_remove(path)) forget_progress();
-        return std::nullopt;
+    cut_unfinished_step_back(read_progress());
+    if (order == mail_order::in_turn) join_later_records(path);
+    const queue_progress progress = read_progress();
+    const int64_t size = file.size();
+    if (size >= 0 && progress.upto >= size) {
+        if (!mem_remove(path)) return std::nullopt;
+        forget_progress();
+        return email_getone(order);  // before another mail begins a queue, or the later ones would wait for its end too
     }
-    std::optional<queued_mail> mail = read_envelope(path, offset);
+    const int64_t next = mail_room_next(progress.upto);
+    const bool in_turn = order == mail_order::in_turn && progress.ahead.size() < most_gaps && next < size;
+    in_hand = in_turn ? next : progress.upto;
+    dmsg("email seek to %ld\n", in_hand);
+    std::optional<queued_mail> mail = read_envelope(path, in_hand);
     if (mail) dmsg("From [%s], to [%s] \n", mail->sender.c_str(), mail->recipient.c_str());
     return mail;
 }
@@ -332,15 +436,12 @@ std::optional<int64_t> email_eat_message(const queued_mail& mail) {
     return record.end();
 }
 
-void email_write_upto(int64_t offset) {
-    imsg("email Saving upto point %ld\n", offset);
-    unsaved_upto = file_replace(file_work(progress_name), std::to_string(offset) + "\n") ? 0 : offset;
-    mail_room_free(offset);
-}
-
-int64_t email_get_upto() {
-    line_reader lines(file_work(progress_name));
-    return std::max(str_to_int64(lines.next().value_or("")), unsaved_upto);
+void email_write_upto(int64_t end) {
+    imsg("email Saving upto point %ld\n", end);
+    queue_progress progress = read_progress();
+    add_handled(progress, in_hand, end);
+    save_progress(progress);
+    mail_room_free(end, in_hand);
 }
 
 int64_t email_queue_bytes() {
@@ -350,20 +451,12 @@ int64_t email_queue_bytes() {
 // They wait in a file of their own. At the end of the queue they would keep it from ever being removed, and every
 // further step back would make it longer. All rest as long as the first of them has been refused.
 bool email_step_back(const queued_mail& mail, time_t refused_since) {
-    record_appender out(later_name, false);
-    if (mail.refused_since == 0) out.write(std::string(refused_prefix) + std::to_string(refused_since) + "\n");
-    for (line_reader lines(file_work(queue_name), mail.offset); const auto line = lines.next();) {
-        out.write(*line);
-        out.write("\n");
-        if (*line != ".") continue;
-        if (!out.commit()) break;
-        mail_room_step_back(mail.offset, out.start());
-        email_write_upto(lines.line_end());
-        const time_t now = time_now();
-        if (out.start() == 0) later_retry_at = now + std::clamp(now - refused_since, shortest_rest_s, longest_rest_s);
-        return true;
-    }
-    return false;
+    const bool is_first = lib_file_size(file_work(later_name)) == 0;
+    const std::string mark = std::string(refused_prefix) + std::to_string(refused_since) + "\n";
+    if (move_to_later(mail.offset, mail.refused_since == 0 ? mark : "") == 0) return false;
+    const time_t now = time_now();
+    if (is_first) later_retry_at = now + std::clamp(now - refused_since, shortest_rest_s, longest_rest_s);
+    return true;
 }
 
 void email_take_up_later_records_now() {

@@ -1,5 +1,5 @@
 // email_queue.h: the queue of outgoing mail as its sender sees it. The files are described in docs/formats.md.
-// Producers use email.h. Only the first record is ever in hand, and appending does not disturb it.
+// Producers use email.h. Only one record is ever in hand, and appending does not disturb it.
 #pragma once
 
 #include <cstdint>
@@ -20,8 +20,10 @@ struct queued_mail {
     time_t refused_since = 0;  // its first temporary refusal, once it has stepped back
 };
 
-// The first record that has not been handled. When there is none, the queue's files are removed.
-std::optional<queued_mail> email_getone();
+enum class mail_order { in_turn, oldest_first };  // in turn: of the senders (mail_room.h)
+
+// The next record that has not been handled is in hand from then on. When there is none, the queue's files are removed.
+std::optional<queued_mail> email_getone(mail_order order = mail_order::in_turn);
 
 // The lines of a record as the relay gets them: with doubled dots, without the private lines and the final ".".
 class record_reader {
@@ -39,12 +41,11 @@ private:
 };
 
 std::optional<int64_t> email_eat_message(const queued_mail& mail);  // where its record ends
-void email_write_upto(int64_t offset);  // what lies before has been handled, and is not seen again
-int64_t email_get_upto();
-int64_t email_queue_bytes();  // what the queue takes of the disk, with the records that are tried again later
+void email_write_upto(int64_t end);  // the record in hand, which ends there, has been handled, and is not seen again
+int64_t email_queue_bytes();         // what the queue takes of the disk, with the records that are tried again later
 
-// Moves the record behind all others, to be tried again when they have gone and it has rested. False when it has to
-// stay.
+// Moves the record in hand behind all others, to be tried again when they have gone and it has rested. False when it
+// has to stay.
 bool email_step_back(const queued_mail& mail, time_t refused_since);
 void email_take_up_later_records_now();  // they need not rest
 

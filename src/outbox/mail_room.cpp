@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <memory>
+#include <set>
 #include <unordered_map>
 #include <utility>
 
@@ -19,11 +20,16 @@ constexpr int64_t most_waiting_bytes = 4096 * megabyte;
 constexpr int share_of_one = 10, share_of_address = 3;  // of what is left, that part
 constexpr int64_t header_bytes = 2000;
 constexpr int64_t base64_line_bytes = 62, base64_line_holds = 45;
+constexpr int found_at_start = INT32_MAX;  // as a payer
+// After a mail its sender lets pass that many turns, and his address one: however many accounts it has, they count as
+// four senders.
+constexpr int64_t sender_pauses = 4, address_pauses = 1;
 
 struct charge {
     int payer;
     std::shared_ptr<chan_caller> address;  // null: nobody's
     int64_t bytes;
+    int64_t turn = 0;
 };
 using charges = std::map<int64_t, charge>;  // by the offsets of the records
 
@@ -31,9 +37,29 @@ charges in_queue, in_later;
 std::unordered_map<int, int64_t> taken;  // by payer
 std::unordered_map<std::shared_ptr<chan_caller>, int64_t> taken_from;
 
+std::set<std::pair<int64_t, int64_t>> turns;  // of the records in the queue
+int64_t turn_now = 0;
+std::unordered_map<int, int64_t> next_turn;  // by payer
+std::unordered_map<std::shared_ptr<chan_caller>, int64_t> next_turn_from;
+
 void give_back(auto& all, const auto& whose, int64_t bytes) {
     const auto his = all.find(whose);
-    if ((his->second -= bytes) <= 0) all.erase(his);
+    if (his != all.end() && (his->second -= bytes) <= 0) all.erase(his);
+}
+
+int64_t take_turn(auto& all, const auto& whose, int64_t pause) {
+    int64_t& next = all[whose];
+    const int64_t turn = std::max(next, turn_now);
+    next = turn + pause;
+    return turn;
+}
+
+void line_up(int64_t record, charge its) {
+    its.turn = turn_now;
+    if (its.payer != system_pays) its.turn = take_turn(next_turn, its.payer, sender_pauses);
+    if (its.address) its.turn = std::max(its.turn, take_turn(next_turn_from, its.address, address_pauses));
+    turns.emplace(its.turn, record);
+    in_queue[record] = std::move(its);
 }
 
 int64_t taken_by(const auto& all, const auto& whose) {
@@ -41,21 +67,20 @@ int64_t taken_by(const auto& all, const auto& whose) {
     return his == all.end() ? 0 : his->second;
 }
 
+}  // namespace
+
 // A record that has been handled keeps its place until the queue's file goes, and one that steps back is written again.
-int64_t bytes_left() {
-    const int64_t waiting = email_queue_bytes();
+int64_t mail_room_left(int64_t waiting) {
     const int free_mb = lib_disk_free_mb();
     if (free_mb < 0) return most_waiting_bytes - waiting;
     const int64_t spare = std::max<int64_t>(free_mb * megabyte - ini_get_bytes64(setting::min_free_disk_space), 0);
     return std::min((spare + waiting) / 2, most_waiting_bytes) - waiting;
 }
 
-}  // namespace
-
 refusal mail_room_check(int payer, int64_t bytes) {
     if (payer == system_pays) return {};
     const std::shared_ptr<chan_caller> address = chan_payer();
-    const int64_t left = bytes_left();
+    const int64_t left = mail_room_left(email_queue_bytes());
     if (taken_by(taken, payer) + bytes <= left / share_of_one &&
         (!address || taken_by(taken_from, address) + bytes <= left / share_of_address))
         return {};
@@ -67,9 +92,9 @@ int64_t mail_room_bytes(int64_t text, int64_t files) {
 }
 
 void mail_room_take(int payer, int64_t record, int64_t bytes) {
-    if (payer == system_pays) return;
     const std::shared_ptr<chan_caller> address = chan_payer();
-    in_queue[record] = {payer, address, bytes};
+    if (payer == system_pays) return line_up(record, {payer, address, 0});
+    line_up(record, {payer, address, bytes});
     taken[payer] += bytes;
     taken_from[address] += bytes;
 }
@@ -77,24 +102,35 @@ void mail_room_take(int payer, int64_t record, int64_t bytes) {
 void mail_room_step_back(int64_t record, int64_t later_record) {
     const auto found = in_queue.find(record);
     if (found == in_queue.end()) return;
-    in_later[later_record] = found->second;
+    turns.erase({found->second.turn, record});
+    in_later[later_record] = std::move(found->second);
     in_queue.erase(found);
 }
 
 void mail_room_take_up_later() {
     mail_room_free_all();
-    in_queue = std::exchange(in_later, {});
+    for (auto& [record, its] : std::exchange(in_later, {})) line_up(record, std::move(its));
 }
 
-void mail_room_free(int64_t upto) {
-    while (!in_queue.empty() && in_queue.begin()->first < upto) {
-        const charge& gone = in_queue.begin()->second;
+void mail_room_free(int64_t upto, int64_t from) {
+    for (auto each = in_queue.lower_bound(from); each != in_queue.end() && each->first < upto;) {
+        const charge& gone = each->second;
         give_back(taken, gone.payer, gone.bytes);
         give_back(taken_from, gone.address, gone.bytes);
-        in_queue.erase(in_queue.begin());
+        turns.erase({gone.turn, each->first});
+        each = in_queue.erase(each);
     }
 }
 
 void mail_room_free_all() {
     mail_room_free(INT64_MAX);
+    turn_now = 0;
+    next_turn.clear();
+    next_turn_from.clear();
+}
+
+int64_t mail_room_next(int64_t first) {
+    if (!in_queue.contains(first)) line_up(first, {found_at_start, nullptr, 0});
+    turn_now = turns.begin()->first;
+    return turns.begin()->second;
 }

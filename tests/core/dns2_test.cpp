@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "chan_fixture.h"
+#include "core/chan_share.h"
 
 namespace {
 
@@ -92,6 +93,22 @@ TEST_F(Lookups, AProgramThatDiesFailsItsRequestsAndIsReplaced) {
     gethostbyname_poll(true);
     EXPECT_TRUE(ask("localhost"));
     EXPECT_TRUE(hears("7:first=;7:lost=;7:localhost=127.0.0.1;")) << told;
+}
+
+TEST_F(Lookups, OneWhoseNamesHaveNoAnswerHoldsUpNobodyElse) {
+    write_file(dir / "parlevodns", "#!/bin/sh\nwhile read number name; do\n"
+                                   "case $name in slow*) exec /bin/sleep 100;; esac\necho $number 1.2.3.4\ndone\n");
+    chmod((dir / "parlevodns").c_str(), 0700);
+    gethostbyname_init();
+    const auto asks_from = [&](uint32_t address, const std::string& name) {
+        const chan_charge charge(chan_caller_at(address));
+        return ask(name);
+    };
+    for (int i = 0; i < 20; i++) ASSERT_TRUE(asks_from(1, "slow" + std::to_string(i)));
+    EXPECT_FALSE(asks_from(1, "more"));
+    EXPECT_TRUE(asks_from(2, "quick") && hears("7:quick=1.2.3.4;")) << told;
+    told.clear();
+    EXPECT_TRUE(ask("nobodys") && hears("7:nobodys=1.2.3.4;")) << told;
 }
 
 TEST_F(Lookups, AFullCacheReplacesItsEntriesInTurn) {

@@ -91,6 +91,20 @@ TEST_F(MailOut, ATemporaryRefusalHoldsUpNobodyElseAndIsTriedAgainAfterTenSeconds
     EXPECT_EQ(relay.mails().size(), 2u);
 }
 
+TEST_F(MailOut, OneOverWhoseMailsTheRelayHangsUpHoldsUpNobodyElse) {
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), eve(server, "eve");
+    ASSERT_TRUE(ann.join() && eve.join());
+    relay.answer("RCPT TO:<bad", "", 10);
+    relay.answer("RCPT TO:<bad", "421 too many errors", 100);
+    std::string list;
+    for (int n = 0; n < 40; n++) list += "bad" + std::to_string(n) + "@y.test,";
+    eve.send("u_send_message", {{"to", list}, {"message", "Hello"}});
+    ann.send("u_send_message", {{"to", "good@y.test"}, {"message", "Hello"}});
+    EXPECT_TRUE(relay.wait_for("<good@y.test>"));
+    EXPECT_LT(std::ranges::count_if(relay.commands(), [](auto& each) { return each.starts_with("RCPT TO:<bad"); }), 40);
+}
+
 // A reload ends the wait after each failure.
 TEST_F(MailOut, NoOtherFailureLosesAMailAndNoSecretIsLogged) {
     server.set("smtp_user me\nsmtp_pass sesame\n" + every_log_on);

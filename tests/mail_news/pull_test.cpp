@@ -168,6 +168,34 @@ TEST_F(PullOntoSmallDisk, AnArticleThatFindsNoRoomIsFetchedAgain) {
     }
 }
 
+TEST_F(PullOntoSmallDisk, WhatWaitsForAServerThatIsAwayLeavesRoomOnTheDisk) {
+    if (!site.server.disk().mounted()) GTEST_SKIP() << "This machine allows no mounts";
+    const auto wait_for_upstream = [&](size_t bytes) {
+        std::string waiting = site.server.read("work/pull.que");
+        for (const size_t end = waiting.size() + bytes; waiting.size() < end;) waiting += std::string(999, 'x') + "\n";
+        site.server.write("work/pull.que", waiting + "\n.\n");
+        return site.server.read("work/pull.que");
+    };
+    ASSERT_TRUE(site.start() && site.ann.join());
+    const auto post = [&](const std::string& subject) {
+        return site.reader(&site.ann).post(article(subject, with_files_header, with_files("text", {"data"})));
+    };
+    EXPECT_HAS(post("whole"), "240");
+    EXPECT_HAS(site.server.read("work/pull.que"), encode_base64("data"));
+
+    std::string before = wait_for_upstream(6'000'000);
+    EXPECT_HAS(post("linked"), "240");
+    const std::string linked = site.server.read("work/pull.que").substr(before.size());
+    EXPECT_HAS(linked, "Attachment: http");
+    EXPECT_LACKS(linked, encode_base64("data"));
+
+    before = wait_for_upstream(3'000'000);
+    EXPECT_HAS(post("late"), "240");
+    EXPECT_TRUE(site.server.read("work/pull.que") == before);
+    EXPECT_HAS(site.server.read("users/u0/1/m0/m0.dat"), "is not sent to other news servers");
+    EXPECT_EQ(site.fetch("XHDR subject 1-"), "1 whole\n2 linked\n3 late\n");
+}
+
 TEST_F(Pull, OfManyNewArticlesOnlyThoseListedAreAskedFor) {
     set_group(80);
     ASSERT_TRUE(site.start());

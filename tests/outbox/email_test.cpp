@@ -6,10 +6,13 @@
 
 #include <gtest/gtest.h>
 
+#include "base/lib_time.h"
 #include "base/mfile.h"
 #include "core/chan_share.h"
 #include "outbox/email_queue.h"
+#include "outbox/mail_room.h"
 #include "support/data_dir.h"
+#include "support/set_clock.h"
 #include "web/extract.h"
 #include "web/lang.h"
 
@@ -166,6 +169,56 @@ TEST_F(Email, TheReaderFindsEveryEnvelopeAndRemovesTheDrainedQueue) {
     write_file(dir / "work/email.upto", "5000\n");  // a crash between the two removals
     ASSERT_TRUE(email_message("a@x", "next@x", "s", "text"));
     EXPECT_TRUE(email_getone());
+}
+
+TEST_F(Email, SendersTakeTurnsAndAKilledServerNeitherLosesNorRepeatsAMail) {
+    constexpr int ann = 1, bob = 2;
+    const auto next = [] {
+        const auto mail = email_getone();
+        return mail ? mail->recipient : "none";
+    };
+    const auto handle = [&] {
+        const std::string recipient = next();
+        email_write_upto(*email_eat_message(*email_getone()));
+        return recipient;
+    };
+    for (const char* to : {"a1", "a2", "a3", "a4", "a5"})
+        ASSERT_TRUE(email_message("a@x", to, "s", "text", email_privacy::ordinary, ann));
+    EXPECT_EQ(handle(), "<a1>");
+    for (const char* to : {"b1", "b2"})
+        ASSERT_TRUE(email_message("b@x", to, "s", "text", email_privacy::ordinary, bob));
+    for (const char* to : {"<b1>", "<a2>", "<b2>"}) EXPECT_EQ(handle(), to);
+
+    const auto killed = [] { mail_room_free_all(); };  // what a start does not know
+    killed();
+    EXPECT_EQ(next(), "<a3>");
+    ASSERT_TRUE(email_step_back(*email_getone(), time(nullptr)));
+    const std::string progress = read_file(dir / "work/email.upto");
+    ASSERT_TRUE(email_step_back(*email_getone(), time(nullptr)));
+    write_file(dir / "work/email.upto", progress);  // as if it had been killed between the two files
+    killed();
+    for (const char* to : {"<a4>", "<a5>"}) EXPECT_EQ(handle(), to);
+    EXPECT_EQ(next(), "none");
+    email_take_up_later_records_now();
+    EXPECT_EQ(handle(), "<a3>");
+    EXPECT_EQ(next(), "none");
+}
+
+TEST_F(Email, AMailThatWasPutOffIsTriedAgainThoughTheQueueNeverEnds) {
+    ASSERT_TRUE(email_message("a@x", "put.off@x", "s", "text"));
+    ASSERT_TRUE(email_step_back(*email_getone(), time_now()));
+    for (int n = 0; n < 30; n++) ASSERT_TRUE(email_message("e@x", "slow@x", "s", "text"));
+    EXPECT_EQ(email_getone()->recipient, "<slow@x>");
+    set_clock(time_now() + 100);
+    std::vector<std::string> sent;
+    for (int n = 0; n < 15; n++) {
+        ASSERT_TRUE(email_message("e@x", "more@x", "s", "text"));
+        if (const auto mail = email_getone()) {
+            sent.push_back(mail->recipient);
+            email_write_upto(*email_eat_message(*mail));
+        }
+    }
+    EXPECT_EQ(std::ranges::count(sent, "<put.off@x>"), 1);
 }
 
 TEST_F(Email, OutsideTextCannotAddAHeaderAndUmlautsSurvive) {
