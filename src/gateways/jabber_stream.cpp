@@ -32,6 +32,7 @@ constexpr size_t key_length = 50;
 constexpr size_t piece_bytes = 4096;      // of a stream's input, in one pass of the loop
 constexpr size_t stranger_bytes = 65536;  // all that a domain may leave with us where none of our users has an account
 constexpr size_t most_waiting_refusals = 1000;
+constexpr int most_waiting_domains = 200;  // for what one caller sends; the next ones count as silent
 constexpr int unproved_silence_s = 30;
 constexpr std::pair<const char*, const char*> required_namespaces[] = {
     {"xmlns", "jabber:server"},
@@ -73,6 +74,7 @@ text_map_nocase<std::deque<jabber_to_send>> server_send_pending;  // by domain, 
 struct {
     size_t count, bytes;
 } waiting_refusals;  // of those, at the last pass, and of all that have joined them since
+std::unordered_map<std::shared_ptr<chan_caller>, int> waiting_domains;  // the same, by who has caused the first stanza
 
 size_t large_input_bytes = 0;  // of the unfinished stanzas of all streams, what is beyond a stranger's share
 int listener_id = 0;
@@ -230,8 +232,12 @@ void send_or_queue(std::string_view host, xml_element stanza) {
     waiting_refusals.count += is_refusal;
     waiting_refusals.bytes += refusal_bytes;
     dmsg("send delayed to %s\n", std::string(host).c_str());
-    server_send_pending[std::string(host)].push_back(
-        {time_now() + jabber_remote_server_timeout_s, std::move(stanza), refusal_bytes, chan_payer()});
+    std::deque<jabber_to_send>& waiting = server_send_pending[std::string(host)];
+    const std::shared_ptr<chan_caller> caller = chan_payer();
+    const bool is_lost =
+        waiting.empty() ? caller && waiting_domains[caller]++ >= most_waiting_domains : waiting.front().expiry == 0;
+    waiting.push_back(
+        {is_lost ? 0 : time_now() + jabber_remote_server_timeout_s, std::move(stanza), refusal_bytes, caller});
 }
 
 void send_pending(std::string_view host) {
@@ -264,7 +270,9 @@ std::vector<xml_element> take_expired() {
 void jabber_server_pending_connect() {
     for (xml_element& stanza : take_expired()) expire(std::move(stanza));
     waiting_refusals = {};
+    waiting_domains.clear();
     for (const auto& [host, stanzas] : server_send_pending) {
+        if (stanzas.front().caller) waiting_domains[stanzas.front().caller]++;
         const chan_charge charge(stanzas.front().caller);
         if (!find_outgoing(host)) jabber_server_connect(host);
         for (const jabber_to_send& each : stanzas) {
@@ -511,6 +519,7 @@ void jabber_streams_free() {
     their_streams.clear();
     server_send_pending.clear();
     waiting_refusals = {};
+    waiting_domains.clear();
     large_input_bytes = 0;
     listener_id = 0;
 }
