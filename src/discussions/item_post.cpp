@@ -193,7 +193,7 @@ item_outcome item_put_tof(int gid, std::string_view given, const item_parameters
     if (!store(gid, item, text, params.is_article) || !count_in_group(gid, item, params.tell_servers)) return no_room;
 
     link_into_thread(gid, item);
-    if (item.offset >= 0) item_fts_queue(gid, item.number, text);
+    if (item.offset >= 0) item_fts_queue(gid, item, text);
     log_post(*group, item, text, params);
     item_count_for_author(gid, item);
     announce(gid, item, text, params);
@@ -215,7 +215,7 @@ item_outcome item_rewrite(int gid, int n, std::string_view given, size_t added_b
     item_readhead(text, *item);
     if (!store(gid, *item, text, is_article)) return no_room;
 
-    if (item->offset >= 0) item_fts_queue(gid, n, text);
+    if (item->offset >= 0) item_fts_queue(gid, *item, text);
     if (is_article && gmsg_log_enabled(log_id::actions))
         gmsg(article_logs, "Updating article(%d) to %d:[%s]:[%s]. Updated by %s\n", n, gid, group->title.c_str(),
              item->subject.c_str(), cmd_cur_user().c_str());

@@ -218,6 +218,17 @@ TEST_F(Groups, TheDailyTrimTakesEmptyRoomsAndTheOthersMoveUp) {
     EXPECT_EQ(group_local_gids(), (gid_list{2, 3, 4}));
 }
 
+TEST_F(Groups, WhatAnotherServerMakesAndDeletesAllDayLeavesLittleBehind) {
+    start_with({test_group(1, " Stays")});
+    constexpr int many = 60'000;
+    for (int gid = 1; gid <= many; gid++)
+        ASSERT_TRUE(group_addrec(test_group(gid, " Fleeting", {isworld}, 2)) && group_delete(2, gid));
+    EXPECT_LT(groups_dat().size(), many * 312u / 2);
+    ASSERT_TRUE(group_setupto(1, 1, 77));
+    restart();
+    EXPECT_EQ(group_local(1)->upto, 77);
+}
+
 TEST_F(Groups, AnIntroductionIsStoredAsFarAsItIsRead) {
     start_with({test_group(1, " One")});
     const std::string kept(9'998, 'x');
