@@ -22,6 +22,7 @@
 #include "discussions/item_text.h"
 #include "discussions/member_rights.h"
 #include "users/rooms.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"
@@ -161,6 +162,7 @@ void cmd_chat_items(chan&) {
 }
 
 void accept_listed_lines(int gid) {
+    if (!is_from_own_form()) return;
     for (int k = 0; const int n = std::max(form_find_int("accept_mid" + std::to_string(k)), 0); k++)
         if (refusal why = cmd_chat_moderate_mid(gid, n, true))
             imsg("Line %d of room %d is not accepted - %s\n", n, gid, why->c_str());
