@@ -200,7 +200,7 @@ const command_table commands{
     {chain::any_user, 90, "cmd_chat_idle", match::either, cmd_chat_idle},
     {chain::local_user, 53, "save_chat_transcript", match::exact, cmd_save_chat_transcript, sent_from::own_form},
     {chain::local_user, 129, "r_chat_list", match::either, cmd_chat_list},
-    {chain::local_user, 149, "cmd_chat_leave", match::either, cmd_chat_leave, sent_from::any_form},
+    {chain::local_user, 149, "cmd_chat_leave", match::either, cmd_chat_leave},
 };
 
 const host_command_table host_commands{

@@ -107,7 +107,7 @@ void set_file_vars(int gid, int fid, const std::string& name) {
 }
 
 void set_line_vars(const chan& c, int gid, const idx_item& line) {
-    const bool is_mine = item_is_from(line, cur.user.hid, cur.user.uid), is_dated = line.date != 0;
+    const bool is_mine = item_is_author(line, cur.user.hid, cur.user.uid), is_dated = line.date != 0;
     tpl_set("message", cmd_chat_get_subject(c, gid, line));
     tpl_set_int("message_id", line.number);
     tpl_set("user_name", line.from);

@@ -197,7 +197,7 @@ const command_table commands{
     {chain::any_user, 11, "cmd_talk_data", match::either, cmd_talk_data},
     {chain::any_user, 12, "cmd_talk_listen", match::either, cmd_talk_listen},
     {chain::any_user, 13, "cmd_talk_saying", match::either, cmd_talk_saying, sent_from::own_form},
-    {chain::local_user, 148, "cmd_talk_leave", match::either, cmd_talk_leave, sent_from::any_form},
+    {chain::local_user, 148, "cmd_talk_leave", match::either, cmd_talk_leave},
 };
 
 }  // namespace

@@ -44,7 +44,7 @@ enum class match {
 enum class sent_from {
     as_usual,  // anything; but cmd_root_check (admin_rights.h) wants a form of ours
     any_page,  // past that check too, when "cmd" is the name: it only shows something
-    any_form,  // a form, as own_form, but pages of the joined servers have it too
+    any_form,  // a form, as own_form, but joined servers have it too: in a message that brings an article of ours
     own_form,  // a form of ours: it changes something, or says something in the user's name
 };
 
