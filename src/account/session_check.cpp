@@ -10,6 +10,7 @@
 #include "account/session_vars.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "base/outside.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/identity.h"
@@ -94,9 +95,13 @@ std::string session_cookie_name(int uid) {
     return std::string(session_cookie) + std::to_string(uid);
 }
 
+std::string session_cookie_value(const loggedin_entry& session) {
+    return std::to_string(int64_t{session.cookie_token_high} << 31 | session.cookie_token);
+}
+
 bool session_cookie_fits(const loggedin_entry& session, const chan& c) {
     return session.cookie_token != 0 &&
-           str_to_int(cookie_find(&c, session_cookie_name(session.uid))) == session.cookie_token;
+           secret_equal(cookie_find(&c, session_cookie_name(session.uid)), session_cookie_value(session));
 }
 
 bool session_needs_cookie(const chan& c) {
