@@ -127,7 +127,7 @@ std::string session_second_address(const chan& c) {
 // No token comes with it, so here a cookie can be guessed like a password, and counts like one. The browser forgets one
 // that is out of date, which would count each time.
 loggedin_entry* session_of_browser(chan& c) {
-    const std::string address = pass_fail_address(c);
+    const std::string origin = pass_fail_origin(c);
     std::string_view rest = c.head ? std::string_view(c.head->cookie) : "";
     int tried = 0;
     while (const text_piece cookie = token_next(rest, " ;,")) {
@@ -135,9 +135,9 @@ loggedin_entry* session_of_browser(chan& c) {
         loggedin_entry* session = user_find_online(str_to_int(cookie->substr(session_cookie.size())));
         if (!session || session->cookie_token == 0 || session->client_ip != lib_ip_to_int(chan_remote_ip(c))) continue;
         if (tried++ == max_sessions_tried) break;
-        if (pass_fail_recent(address, session->user)) continue;
+        if (pass_fail_recent(origin, session->user)) continue;
         if (session_cookie_fits(*session, c)) return session;
-        pass_fail_add(address, session->user);
+        pass_fail_add(origin, session->user);
         cmd_drop_cookie(session_cookie_name(session->uid));
     }
     return nullptr;

@@ -122,7 +122,7 @@ refusal why_no_administrator(std::string_view password, chan& c) {
         return lang_stringf("Guest administration can't be performed from your ip address [%s]",
                             chan_remote_ip(c).c_str());
     if (secret_equal(password, ini_get(setting::guest_admin_password))) return {};
-    pass_fail_add(pass_fail_address(c), template_name);
+    pass_fail_add(pass_fail_origin(c), template_name);
     return lang_get("Guest administrator password wrong");
 }
 
