@@ -145,10 +145,12 @@ void set_ignoring(chan& c, bool on) {
 }
 
 const command_table commands{
-    {chain::any_user, 6, "chat_invite", match::either, cmd_chat_invite},
-    {chain::any_user, 7, "web_chat_invite", match::either, cmd_web_chat_invite},
-    {chain::any_user, 91, "cmd_start_ignore", match::either, [](chan& c) { set_ignoring(c, true); }},
-    {chain::any_user, 92, "cmd_stop_ignore", match::either, [](chan& c) { set_ignoring(c, false); }},
+    {chain::any_user, 6, "chat_invite", match::either, cmd_chat_invite, sent_from::own_form},
+    {chain::any_user, 7, "web_chat_invite", match::either, cmd_web_chat_invite, sent_from::own_form},
+    {chain::any_user, 91, "cmd_start_ignore", match::either, [](chan& c) { set_ignoring(c, true); },
+     sent_from::own_form},
+    {chain::any_user, 92, "cmd_stop_ignore", match::either, [](chan& c) { set_ignoring(c, false); },
+     sent_from::own_form},
 };
 
 const host_command_table host_commands{

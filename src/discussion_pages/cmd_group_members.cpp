@@ -339,10 +339,10 @@ void as_user(chan& c) {
 }
 
 const command_table commands{
-    {chain::any_user, 74, "group_ban_user", match::exact, cmd_group_ban_user},
+    {chain::any_user, 74, "group_ban_user", match::exact, cmd_group_ban_user, sent_from::own_form},
     {chain::any_user, 75, "r_members_new", match::either, as_user<r_members>},
-    {chain::any_user, 76, "r_members_set", match::either, as_user<r_members_set>},
-    {chain::any_user, 77, "r_members_adding", match::either, as_user<r_members_adding>},
+    {chain::any_user, 76, "r_members_set", match::either, as_user<r_members_set>, sent_from::own_form},
+    {chain::any_user, 77, "r_members_adding", match::either, as_user<r_members_adding>, sent_from::own_form},
     {chain::any_user, 79, "cmd_members_add", match::either, as_user<cmd_members_add>},
     {chain::any_user, 80, "r_members", match::either, as_user<r_members>},
 };

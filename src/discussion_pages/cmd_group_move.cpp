@@ -276,7 +276,7 @@ void cmd_move_article(chan& c) {
 }
 
 const command_table commands{
-    {chain::any_user, 48, "cmd_move_article", match::either, cmd_move_article},
+    {chain::any_user, 48, "cmd_move_article", match::either, cmd_move_article, sent_from::own_form},
 };
 
 }  // namespace

@@ -365,7 +365,7 @@ const command_table commands{
     {chain::any_user, 46, "cmd_post", match::either, cmd_post},
     {chain::any_user, 47, "cmd_reply", match::either, cmd_reply<false>},
     {chain::any_user, 53, "cmd_edit", match::either, cmd_reply<true>},
-    {chain::any_user, 73, "r_post", match::either, r_post},
+    {chain::any_user, 73, "r_post", match::either, r_post, sent_from::own_form},
     {chain::admin_user, 20, "cmd_test_post", match::either, cmd_test_post},
 };
 

@@ -13,9 +13,9 @@
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
+#include "web/admin_rights.h"
 #include "web/form.h"
 #include "web/lang.h"
-#include "web/own_page.h"
 #include "web/request.h"
 
 namespace {
