@@ -411,12 +411,8 @@ void end_silent_strangers() {
 
 // Of a stanza on a verified stream.
 refusal address_check(const jabber_info& stream, const xml_element& stanza) {
-    const auto is_valid = [&](const char* name) {
-        const std::string& address = xml_attribute(stanza, name);
-        return !address.empty() && address.size() <= most_address_bytes;
-    };
-    if (!is_valid("from")) return "You must supply a valid from field";
-    if (!is_valid("to")) return "You must supply a valid to field";
+    if (xml_attribute(stanza, "from").empty()) return "You must supply a valid from field";
+    if (xml_attribute(stanza, "to").empty()) return "You must supply a valid to field";
     const std::string from = jabber_from(stanza).server, to = jabber_to(stanza).server;
     if (!equal_nocase(from, stream.remote_host))
         return str_format("From server name does not match verified host name (%s)(%s)", from.c_str(),
@@ -431,7 +427,9 @@ void refuse_to(std::string_view host, xml_element stanza, std::string_view why) 
         jabber_server_send(host, jabber_error_reply(std::move(stanza), jabber_forbidden, why));
 }
 
-void on_stanza(const jabber_info& stream, xml_element stanza) {
+void on_stanza(jabber_info& stream, xml_element stanza) {
+    if (std::max(xml_attribute(stanza, "from").size(), xml_attribute(stanza, "to").size()) > most_address_bytes)
+        return jabber_error(stream, "an address is too long");  // an answer would hold it
     if (!stream.verified)
         jabber_send(stream, jabber_error_reply(
                                 std::move(stanza), jabber_unauthorized,
