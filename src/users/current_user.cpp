@@ -114,6 +114,6 @@ void cmd_user_check_input_vars() {
     };
     tpl_list_each(query_vars(), take);
     tpl_list_each(form_vars(), take);
-    if (!changed || (cur.chan && cur.chan->head && !request_is_from_own_form(*cur.chan->head))) return;
+    if (!changed || !is_from_own_form()) return;
     if (!user_prefs_save(*prefs)) imsg("The preferences in a request of user %d are not stored\n", uid);
 }
