@@ -54,7 +54,8 @@ user_result cmd_chat_invite_user_local(const invitation& to, int uid) {
         return refused(lang_get("recipient is not online"));
     if (user_is_ignoring(uid, from.hid, from.uid, from.display)) return refused(lang_get("recipient is ignoring you"));
     const bool is_ours = to.room_hid == host_id();
-    if (user_is_not_accepting(uid, from.hid, from.uid, from.display, is_ours && from.hid == host_id()))
+    if (user_is_not_accepting(uid, from.hid, from.uid, from.display, is_ours && from.hid == host_id()) ||
+        (from.hid == host_id() && !user_can_communicate_with(from.uid, uid)))
         return refused(lang_get("recipient does not accept messages from you"));
 
     std::string record =
