@@ -146,7 +146,11 @@ std::string sender_with_address(int gid, int from_hid, int from_uid, const std::
 std::string sender_text(int gid, int from_hid, int from_uid, const std::string& from) {
     const std::string sender = sender_with_address(gid, from_hid, from_uid, from);
     if (from_hid != host_id() || from_uid <= 0) return sender;
-    const std::string address = lib_extract_email(sender), his = user_sends_from(from_uid, address);
+    const Uinf* user = uinfo_find(from_hid, from_uid);
+    const bool hides_it = user && !str_contains(from, "@") && !uinfo_email(user).empty() &&
+                          uinfo_email_for(*user, 0, 0).empty();  // from somebody unknown
+    const std::string address = lib_extract_email(sender),
+                      his = hides_it ? user_site_sends_from() : user_sends_from(from_uid, address);
     return his == address ? sender : lib_format_email(lib_extract_email_name(sender), his);
 }
 
