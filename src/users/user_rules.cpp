@@ -224,6 +224,20 @@ bool mail_name_is_official(std::string_view local_part) {
     return std::ranges::any_of(official_names, [&](std::string_view name) { return equal_nocase(name, local_part); });
 }
 
+bool mail_name_is_reserved(std::string_view local_part) {
+    if (mail_name_is_official(local_part)) return true;
+    const std::string prefix = ini_smtp_user_base();
+    for (const setting each :
+         {setting::email_from, setting::support_email, setting::manager, setting::discussion_email_from}) {
+        const std::string address = lib_extract_email(ini_get(each));
+        const text_halves parts = str_cut(address, '@');
+        if (equal_nocase(without_final_dot(parts.after), kalto_domain()) && lib_stri_begins_with(address, prefix) &&
+            equal_nocase(parts.before.substr(prefix.size()), local_part))
+            return true;
+    }
+    return false;
+}
+
 std::string user_sends_from(int uid, const std::string& address) {
     return is_his_address(uid, address) ? std::string(without_final_dot(address)) : user_site_sends_from();
 }
