@@ -699,7 +699,7 @@ constexpr ini_row all[] = {
     {NAMED(first_user_admin), boolean, "true", "",
      "Whether the first account is an administrator, whatever its permission group."},
     {NAMED(max_msg_to), integer, "10", "",
-     "To how many recipients one instant message may be addressed."},
+     "To how many recipients one instant message may be addressed, and to how many people without an account here the owner of a group may have its articles mailed."},
     {NAMED(online_expire), time, "2 minutes", "",
      "A user from whom nothing has been heard for this long is shown as offline."},
     {NAMED(relogin_expire), time, "24 hours", "",

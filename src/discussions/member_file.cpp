@@ -21,6 +21,7 @@
 #include "discussions/group_index.h"
 #include "discussions/member.h"
 #include "discussions/record_file.h"
+#include "users/user_table.h"
 
 namespace {
 
@@ -350,6 +351,7 @@ bool member_remove_deleted(int gid) {
     if (read_all(gid, keep_in(records)) != reading::done) return false;
     const time_t cutoff = time_for_expiry() - ini_get_time(setting::items_read_expire);
     const size_t dropped = std::erase_if(records, [&](const auto& member) {
+        if (member->temporary && member->declined) return !uinfo_find(member->hid, member->uid);
         return member->delete_it ||
                (member->temporary && (member->read.top < group->min || member->mark_time < cutoff));
     });

@@ -160,6 +160,7 @@ post_result unsubscribe(int gid, std::optional<member_struct> member, const std:
         return {};
     }
     member->sendmail = false;
+    member->declined = member->hid == host_id();
     if (!member_add(gid, *member)) return post_not_saved(lang_get("The change could not be saved"));
     if (member->hid == host_id()) sub_set_email(member->uid, host_id(), gid, false);
     smtp_reply_unsubscribe(address, title);
