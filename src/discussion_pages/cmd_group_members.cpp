@@ -240,7 +240,8 @@ refusal check_guest(const gdat& group, const member_row& member, const member_ed
 // or from the group.
 bool may_switch_on(const member_row& member, const member_struct& before, const member_editor& editor) {
     if (editor.as_admin || editor.isroot || (member.hid == editor.hid && member.uid == editor.uid)) return true;
-    if (editor.is_guest || before.declined) return false;
+    const bool is_same = member.uid > 0 || equal_nocase(member.email, before.email);  // people outside share an id
+    if (editor.is_guest || (before.declined && is_same)) return false;
     if (member.hid != host_id() || member.uid <= 0) return true;
     const bool is_local = editor.hid == host_id();
     return !user_is_not_accepting(member.uid, editor.hid, editor.uid, "", is_local) &&

@@ -25,6 +25,7 @@ member_struct joined_record(int gid, int hid, int uid) {
 }
 
 void take_choices(member_struct& member, const member_user& user, const group_choices& choices) {
+    if (member.uid <= 0 && !equal_nocase(member.email, user.email)) member.declined = false;  // it is somebody else
     member.display = user.display;
     member.email = user.email;
     member.sendmail = choices.sendmail;
@@ -48,7 +49,7 @@ bool store(int gid, member_struct member) {
     if (member.delete_it && member.declined) {
         member.temporary = true;
         member.delete_it = member.subscribed = member.sendmail = member.send_im = member.auto_open = false;
-        member.can_post = member.can_add = member.can_mod = member.moderator = false;
+        member.can_post = member.can_add = member.can_mod = member.moderator = member.banned = false;
     }
     return member_add(gid, member);
 }
