@@ -145,8 +145,9 @@ refusal check_size(const umember_list& list) {
     return lang_stringf("The user group is too large. Maximum allowed is %d", int(ugroup_max_members));
 }
 
-std::string too_many_friends() {
-    return lang_stringf("Members can become friends only in a user group of at most %d", int(max_contacts));
+std::string too_many_friends(const ugroup& group) {
+    return lang_stringf("Members can become friends only in a user group of at most %d",
+                        int(ugroup_max_friends(group)));
 }
 
 refusal check_edit(const ugroup_edit& edit) {
@@ -209,11 +210,12 @@ refusal save_do(ugroup_edit& edit) {
     const bool were_friends = edit.was.flags & ugroup_flag::is_add_friends;
     const bool can_be_friends =
         ugroup_queue_friends(edit.group, were_friends ? edit.before : umember_list(), edit.list);
+    const refusal too_many = can_be_friends || !edit.manages ? refusal() : too_many_friends(edit.group);
 
     const refusal no_owner = take_owner(edit);
     if (refusal why = check_edit(edit)) return why;
     if (no_owner) return no_owner;
-    if (!can_be_friends && edit.manages) return too_many_friends();
+    if (too_many) return too_many;
     if (edit.manages) edit.group.flags = with_flags(edit.group.flags, ugroup_flag::is_public, is_known_to_others(edit));
     mark_whom_to_tell(edit);
     return outcome_unless_saved(store(edit));
@@ -307,7 +309,7 @@ void r_ugroup_adding(chan& c, bool admin) {
         umembers_set(edit.list, row.hid, row.uid, row.display, umember_default_flags(edit.before), true);
     if (refusal why = check_size(edit.list)) return cmd_ugroup_message(c, false, admin, *why);
     if (!ugroup_queue_friends(edit.group, edit.before, edit.list))
-        return cmd_ugroup_message(c, false, admin, too_many_friends());
+        return cmd_ugroup_message(c, false, admin, too_many_friends(edit.group));
     if (!umembers_save(ugid, edit.list)) {
         turns_begin(ugroup_work_queue);
         return cmd_ugroup_message(c, false, admin, outcome_not_saved().text);
