@@ -17,6 +17,7 @@
 #include "base/safe_file.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "core/kalto_alert.h"
 #include "gateways/gateways.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
@@ -126,7 +127,7 @@ bool list_store(const list_file& file, int uid, std::span<const friend_entry> li
     for (const friend_entry& entry : list) text.append(file.encode(entry)).push_back('\n');
     const std::string path = file_user_file(uid, file.name);
     if (!lib_exists(path)) lib_mkdir(path);
-    return file_replace(path, text);
+    return kalto_disk_takes_file(path, std::ssize(text)) && file_replace(path, text);
 }
 
 bool list_change_hid(const list_file& file, int uid, int old_hid, int new_hid) {

@@ -185,6 +185,17 @@ TEST_F(UserGroups, OfOrdinaryUsersPutOnlySoManyOnOneList) {
     EXPECT_HAS(file_of(dan, "friends.dat"), "|Kim|kim\n");
 }
 
+TEST_F(UserGroups, GrowOnlyWhileTheDiskHasRoom) {
+    save(ann, 0, "Sales", {"2:011000000"});
+    server.set("min_free_disk_space 1000000 GB");
+    ASSERT_TRUE(server.reload());
+    EXPECT_HAS(save(ann, 1, "Sales", {"3:010000000"}), "free disk space is too low");
+    EXPECT_HAS(ann.send("r_ugroup_adding", {{"ugid", "1"}, {"c_i_1", "on"}, {"c_hid_1", "1"}, {"c_uid_1", "4"}}).body,
+               "free disk space is too low");
+    EXPECT_HAS(save(ann, 1, "Sales", {"2:100000000"}), "result success");
+    EXPECT_EQ(members(), "5\n1:0:1:New Members\n1:1:12606:Ann\n");
+}
+
 TEST_F(UserGroups, LoseAGuestWhenHisAccountGoesToTheNext) {
     server.set("guest_logins 1");
     ASSERT_TRUE(server.reload());
