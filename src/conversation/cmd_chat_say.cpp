@@ -12,6 +12,7 @@
 #include "core/chan.h"
 #include "discussions/group.h"
 #include "discussions/ifile.h"
+#include "discussions/item_access.h"
 #include "discussions/item_delete.h"
 #include "discussions/item_index.h"
 #include "discussions/item_post.h"
@@ -190,7 +191,8 @@ refusal cmd_chat_moderate_mid(int gid, int n, bool accept) {
     if (!room || !group_ischat(*room) || !member_can_moderate(gid, cur.user.hid, cur.user.uid))
         return lang_get("You do not have permission to moderate this chat room");
     const std::optional<idx_item> line = idx_read_item(gid, n);
-    if (!line) return lang_get("That message no longer exists");
+    if (!line || !item_can_see(item_viewer_of(gid, cur.user.hid, cur.user.uid), *line))
+        return lang_get("That message no longer exists");
     if (accept)
         if (refusal why = say_again(gid, *line)) return why;
     if (!item_del(gid, n)) return lang_get("The line could not be deleted");

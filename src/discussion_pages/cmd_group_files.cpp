@@ -36,8 +36,13 @@ bool has_feature(int gid) {
     return group && group_feature_allowed(*group, cmd_cur_inf());
 }
 
+// The console's administrator need not be a user.
+bool has_all_rights(const ifile_rec& file) {
+    return cur.user.isroot && !ifile_has_recipient(file);
+}
+
 bool may_delete(int gid, const ifile_rec& file) {
-    return cur.user.isroot || (has_feature(gid) && user_can_delete_ifile(gid, file, cmd_cur_hid(), cmd_cur_uid()));
+    return has_all_rights(file) || (has_feature(gid) && user_can_delete_ifile(gid, file, cmd_cur_hid(), cmd_cur_uid()));
 }
 
 void show_row(int gid, const thread_node& row) {
@@ -148,7 +153,8 @@ void cmd_read_file(chan& c) {
             cur.is_zelvik_client
                 ? lang_get("That attachment is has been deleted - either intentionally, or because it was too old.\n")
                 : lang_get("That attachment has been deleted - either intentionally, or because it was too old.\n"));
-    else if (!cur.user.isroot && (!has_feature(gid) || !user_can_read_ifile(gid, *file, cur.user.hid, cur.user.uid)))
+    else if (!has_all_rights(*file) &&
+             (!has_feature(gid) || !user_can_read_ifile(gid, *file, cur.user.hid, cur.user.uid)))
         cmd_plain(lang_get("You don't have permission to view that attachment\n"));
     else
         send_group_file(c, gid, fid, *file);

@@ -24,6 +24,9 @@ struct ifile_rec {
 
     bool operator==(const ifile_rec&) const = default;
 };
+inline bool ifile_has_recipient(const ifile_rec& file) {  // as item_has_recipient says of its line
+    return file.to_uid > 0;
+}
 
 constexpr size_t ifile_rec_size = 468;
 std::string ifile_encode(const ifile_rec& file);

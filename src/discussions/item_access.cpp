@@ -13,17 +13,13 @@
 
 namespace {
 
-bool has_addressee(const ifile_rec& file) {
-    return file.to_hid != 0 && file.to_uid != 0;
-}
-
 // What came by mail or news has the ids of a visitor.
 bool is_uploader(const ifile_rec& file, int hid, int uid) {
     return uid > 0 && file.from_hid == hid && file.from_uid == uid && user_had_account(hid, uid, file.time);
 }
 
 bool is_addressee(const ifile_rec& file, int hid, int uid) {
-    return has_addressee(file) && file.to_hid == hid && file.to_uid == uid && user_had_account(hid, uid, file.time);
+    return uid > 0 && file.to_hid == hid && file.to_uid == uid && user_had_account(hid, uid, file.time);
 }
 
 }  // namespace
@@ -59,13 +55,13 @@ int item_hide_age(int hid, int uid) {
 }
 
 bool user_can_read_ifile(int gid, const ifile_rec& file, int hid, int uid) {
-    if (member_can_mod(gid, hid, uid)) return true;
+    if (!ifile_has_recipient(file) && member_can_mod(gid, hid, uid)) return true;
     const std::optional<idx_item> item = idx_read_item(gid, file.item);
     if (!item) return false;
     const item_viewer viewer = item_viewer_of(gid, hid, uid);
     if (item->date < viewer.hide_before) return false;
     if (is_uploader(file, hid, uid)) return !item_has_recipient(*item) || item_can_see(viewer, *item);
-    return item_can_see(viewer, *item) && (!has_addressee(file) || is_addressee(file, hid, uid));
+    return item_can_see(viewer, *item) && (!ifile_has_recipient(file) || is_addressee(file, hid, uid));
 }
 
 bool user_can_read_file(int gid, int fid, int hid, int uid) {
@@ -74,7 +70,8 @@ bool user_can_read_file(int gid, int fid, int hid, int uid) {
 }
 
 bool user_can_delete_ifile(int gid, const ifile_rec& file, int hid, int uid) {
-    return member_can_mod(gid, hid, uid) || is_uploader(file, hid, uid) || is_addressee(file, hid, uid);
+    if (!ifile_has_recipient(file) && member_can_mod(gid, hid, uid)) return true;
+    return is_uploader(file, hid, uid) || is_addressee(file, hid, uid);
 }
 
 bool user_can_delete_file(int gid, int fid, int hid, int uid) {

@@ -39,7 +39,7 @@ bool item_is_author(const idx_item& item, int hid, int uid);
 // The seconds after which articles are hidden from this user, except in groups that he may change; 0: never.
 int item_hide_age(int hid, int uid);
 
-// ---- Files
+// ---- Files. Those of a line with a recipient are, like the line, his and its author's only.
 
 bool user_can_read_ifile(int gid, const ifile_rec& file, int hid, int uid);  // -1, -1: a visitor
 bool user_can_read_file(int gid, int fid, int hid, int uid);

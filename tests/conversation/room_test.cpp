@@ -118,6 +118,22 @@ TEST_F(Room, APrivateLineIsForAuthorAndRecipientOnEveryRoad) {
     EXPECT_LACKS(dan.last.body, "psst");
 }
 
+TEST_F(Room, AWhisperedFileIsNoneOfTheRoomsOwners) {
+    ASSERT_TRUE(open_room());
+    const form_fields owns_a_room = {{"title", "Bobs"}, {"defaultpost", "on"}, {"ispersistent", "on"}};
+    ASSERT_TRUE(contains(bob.send("r_newchat", owns_a_room).body, "\ngid 2\r"));
+    const form_fields in_bobs = {{"gid", "2"}, {"fid", "1"}, {"mid", "1"}};
+    cid.upload("cmd_chat_say", {{"gid", "2"}, {"message", "psst"}, {"sendto", "1_4"}},
+               {{"attach", "a.txt", "text/plain", "for Dan"}});
+    for (test_user* other : {&bob, &ann}) {  // ann is the administrator
+        EXPECT_HAS(other->send("cmd_read_file", in_bobs).body, "You don't have permission to view");
+        EXPECT_HAS(other->send("cmd_delete_file", in_bobs).body, "You aren't allowed to delete");
+        EXPECT_HAS(other->send("chat_delete", in_bobs).body, "That message no longer exists");
+    }
+    for (test_user* party : {&cid, &dan}) EXPECT_EQ(party->send("cmd_read_file", in_bobs).body, "for Dan");
+    EXPECT_HAS(dan.send("cmd_delete_file", in_bobs).body, "successfully deleted");
+}
+
 TEST_F(Room, TheNextGuestGetsNoneOfTheLastOnesWhispers) {
     ASSERT_TRUE(open_room({}, "guest_logins 1\n"));
     test_user guest(server, "guest");
