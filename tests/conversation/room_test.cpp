@@ -184,6 +184,15 @@ TEST_F(Room, AnAcceptedLineComesToAllWithItsFileAndABanEndsThePushes) {
     EXPECT_LACKS(in_room(ann, "cmd_chat_data"), ":bob:Bob");
 }
 
+TEST_F(Room, AnAcceptedLineKeepsItsPlace) {
+    ASSERT_TRUE(open_room());
+    say(cid, "yes, I agree");
+    say(ann, "May Bob have your car?");
+    EXPECT_HAS(in_room(ann, "chat_accept", {{"mid", "1"}}), "Failed to accept message");
+    const std::string lines = in_room(bob, "cmd_chat_data");
+    EXPECT_LT(lines.find("message yes"), lines.find("message May")) << lines;
+}
+
 TEST_F(Room, WhatIsSaidBecomesAtMostFiveLines) {
     ASSERT_TRUE(open_room());
     pushes bobs = listen(bob);
