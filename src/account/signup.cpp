@@ -234,7 +234,7 @@ user_result signup_name_free(const Uinf& trial) {
     const std::string& name = uinfo_user(trial);
     const bool is_for_admins = mail_name_is_reserved(name) && user_first_local_uid() > 0;
     const bool is_kept = is_for_admins && !cur.user.isroot2 && !cur.is_admin_cmd;
-    return is_kept || uinfo_find_name(host_id(), name) ? name_taken(name) : user_result{true};
+    return is_kept || user_name_is_taken(name) ? name_taken(name) : user_result{true};
 }
 
 void signup_ask_outside(chan& c, std::string_view name, const std::function<void(const user_result&)>& go_on) {

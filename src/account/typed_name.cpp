@@ -4,6 +4,7 @@
 
 #include "account/cmd_user.h"
 #include "account/user_search.h"
+#include "base/lib_fold.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "core/identity.h"
@@ -54,7 +55,10 @@ known_names typed_name_known(bool with_ugroups) {
     if (uid <= 0) return known;
     known.friends = user_friends_current(uid);
     std::erase_if(known.friends, friend_is_gone);
-    for (const friend_entry& each : known.friends) known.shown.push_back(friend_shown_name(uid, each));
+    for (const friend_entry& each : known.friends) {
+        known.shown.push_back(friend_shown_name(uid, each));
+        known.folded.emplace_back(str_fold(each.display), str_fold(known.shown.back()));
+    }
     if (!with_ugroups) return known;
     known.ugroups = user_ugroups_read(uid);
     std::erase_if(known.ugroups, [](const friend_entry& each) { return !(each.flags & umember_flag::can_see); });
@@ -76,20 +80,24 @@ std::vector<name_bearer> typed_name_bearers(const known_names& known, std::strin
             std::ranges::none_of(bearers, [&](const name_bearer& each) { return is_same(each, bearer); }))
             bearers.push_back(bearer);
     };
-    if (const Uinf* user = user_find_login(name)) {
-        add(friend_of_user(*user));
-        knows_one = (user->hid == cmd_cur_hid() && user->uid == cmd_cur_uid()) ||
-                    user_list_find(known.friends, user->hid, user->uid);
-    }
+    const auto add_user = [&](const Uinf& user) {
+        add(friend_of_user(user));
+        knows_one = knows_one || (user.hid == cmd_cur_hid() && user.uid == cmd_cur_uid()) ||
+                    user_list_find(known.friends, user.hid, user.uid);
+        return true;
+    };
+    if (const Uinf* user = user_find_login(name)) add_user(*user);
     if (is_address && !bearers.empty()) {
         if (!knows_one && typed_address_is_taken(name)) add(friend_temp_create2(host_id(), outside_uid, name, name));
         return bearers;
     }
+    if (!is_address) user_for_each_named_like(name, add_user);
 
+    const std::string folded = str_fold(name);
     for (size_t n = 0; n < known.friends.size(); n++) {
         const friend_entry& each = known.friends[n];
         const bool has_address = equal_nocase(each.address, name);
-        const bool is_called = equal_nocase(each.display, name) || equal_nocase(known.shown[n], name);
+        const bool is_called = known.folded[n].first == folded || known.folded[n].second == folded;
         if (is_address ? !has_address || each.uid <= 0 : !has_address && !is_called) continue;
         knows_one = true;
         friend_entry shown = each;
@@ -98,7 +106,7 @@ std::vector<name_bearer> typed_name_bearers(const known_names& known, std::strin
     }
     if (is_address) return bearers;
     for (const friend_entry& each : known.ugroups)
-        if (equal_nocase(each.display, name)) add(each, true);
+        if (str_fold(each.display) == folded) add(each, true);
     if (bearers.size() > 1) std::erase_if(bearers, is_out_of_reach);
     if ((knows_one && !bearers.empty()) || cmd_cur_local_uid() <= 0) return bearers;
 

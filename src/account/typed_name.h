@@ -2,11 +2,12 @@
 // his lists.
 //
 // Anybody may sign up, or call a user group, as somebody else is called. So a name that two have is never settled here:
-// the user is shown both.
+// the user is shown both. Two names that differ in the case of letters only, in any alphabet, are one.
 #pragma once
 
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "users/friends.h"
@@ -19,7 +20,8 @@ struct name_bearer {
 // Those whom the current user knows: his friends with their names of today, and the user groups that he sees.
 struct known_names {
     friend_list friends, ugroups;
-    std::vector<std::string> shown;  // of each friend, beside the name on the list
+    std::vector<std::string> shown;                           // of each friend, beside the name on the list
+    std::vector<std::pair<std::string, std::string>> folded;  // both names
 };
 
 known_names typed_name_known(bool with_ugroups);

@@ -62,14 +62,15 @@ refusal check_title(const std::string& title, std::string_view news_name) {
     return lang_get("A name cannot hold quotation marks, apostrophes, semicolons, backslashes, < or >.");
 }
 
-// An earlier release has let groups without newsreaders share a news name: `takes_name` is false for one that keeps
-// its.
-refusal check_names(int gid, const std::string& title, std::string_view news_name, bool takes_name) {
+// Earlier releases have let groups without newsreaders share a news name, and others have names that are alike. Both
+// may keep them.
+refusal check_names(int gid, const std::string& title, std::string_view news_name, bool is_renamed, bool has_readers) {
     if (refusal why = check_title(title, news_name)) return why;
     if (group_find_just_title(title, false, gid)) return lang_get("Sorry, that group name already exists");
-    if (takes_name && group_find_nntp_title(news_name, false, gid))
+    if (is_renamed ? group_nntp_name_is_taken(news_name, gid)
+                   : has_readers && group_find_nntp_title(news_name, false, gid))
         return lang_get("Sorry, that NNTP news group name already exists");
-    if (!news_name.empty() && uinfo_find_name(host_id(), news_name))
+    if (!news_name.empty() && (is_renamed ? user_name_is_taken(news_name) : !!uinfo_find_name(host_id(), news_name)))
         return lang_get("Sorry, that NNTP news group name is the name of an existing user");
     if (title == group_info_clean(""))
         return cur.is_zelvik_client ? lang_get("Missing data, title required")
@@ -119,7 +120,7 @@ group_add_result group_add(const group_options& options, int gid) {
     refusal why = is_new ? kalto_disk_refusal() : std::nullopt;
     if (!why && is_new && group_isworldwide(group)) why = check_allowance();
     const bool is_renamed = !equal_nocase(news_name, gdat_nntp_name(group));
-    if (!why) why = check_names(gid, title, news_name, group_isnntp(group) || (is_renamed && !news_name.empty()));
+    if (!why) why = check_names(gid, title, news_name, is_renamed, group_isnntp(group));
     const bool is_by_admin = cur.user.isroot2 || cur.is_admin_cmd;
     if (!why && is_renamed && !is_by_admin && mail_name_is_reserved(news_name))
         why = lang_get("Only an administrator can give a group that news name.");

@@ -120,7 +120,7 @@ int group_get_local_gid(std::string_view full_title) {
 }
 
 bool group_nntp_title_exists(std::string_view name) {
-    return group_find_nntp_title(name, false).has_value();
+    return group_nntp_name_is_taken(name);
 }
 
 std::vector<const gdat*> group_search(const group_query& query) {

@@ -20,7 +20,7 @@ std::string group_nntp_name_or_num(int gid);
 std::string group_email_address(int gid);  // where mail becomes an article
 
 int group_get_local_gid(std::string_view full_title);  // -1 when there is none
-bool group_nntp_title_exists(std::string_view name);   // among our groups, in any case
+bool group_nntp_title_exists(std::string_view name);   // as group_nntp_name_is_taken
 
 // ---- Searching
 

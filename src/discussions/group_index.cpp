@@ -7,6 +7,7 @@
 
 #include "base/dlib.h"
 #include "base/emsg.h"
+#include "base/lib_fold.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/safe_file.h"
@@ -32,7 +33,7 @@ struct group_tables {
     std::unordered_map<uint64_t, gindex> by_id;  // owns the entries
     std::map<int64_t, gindex*> by_offset;
     text_map<namesakes> by_title, by_just_title;
-    text_map_nocase<namesakes> by_nntp_name;
+    text_map<namesakes> by_nntp_name;  // under its str_fold
     std::unordered_map<int, int> count_of_host;
     group_counts local_counts;
     uint64_t last_written = 0;
@@ -60,8 +61,7 @@ bool is_local(const gdat& group) {
 
 // ---- Keeping the tables in step with the entries
 
-template <class table>
-void list_name(table& names, const std::string& name, gindex& entry, bool listed) {
+void list_name(text_map<namesakes>& names, const std::string& name, gindex& entry, bool listed) {
     if (name.empty()) return;
     namesakes& entries = names[name];
     if (listed) return entries.push_back(&entry);
@@ -72,7 +72,7 @@ void list_name(table& names, const std::string& name, gindex& entry, bool listed
 void list_names(gindex& entry, bool listed) {
     list_name(groups.by_title, entry.record.title, entry, listed);
     list_name(groups.by_just_title, gdat_just_title(entry.record), entry, listed);
-    list_name(groups.by_nntp_name, gdat_nntp_name(entry.record), entry, listed);
+    list_name(groups.by_nntp_name, str_fold(gdat_nntp_name(entry.record)), entry, listed);
 }
 
 void count(const gdat& group, int sign) {
@@ -120,14 +120,18 @@ bool raise_last_gid(const gdat& group) {
     return true;
 }
 
-template <class table>
-std::optional<gdat> find_name(const table& names, std::string_view name, bool include_remote, int except_gid) {
+using name_test = std::function<bool(const gdat&)>;
+
+std::optional<gdat> find_name(const text_map<namesakes>& names, std::string_view name, bool include_remote,
+                              int except_gid, const name_test& is_called = nullptr) {
     const auto found = names.find(name);
     if (found == names.end()) return std::nullopt;
     const gindex* latest = nullptr;
     for (const gindex* entry : found->second) {
         const bool passes = is_local(entry->record) ? entry->record.gid != except_gid : include_remote;
-        if (passes && !group_isdeleted(entry->record) && (!latest || entry->written > latest->written)) latest = entry;
+        if (passes && (!is_called || is_called(entry->record)) && !group_isdeleted(entry->record) &&
+            (!latest || entry->written > latest->written))
+            latest = entry;
     }
     return latest ? std::optional(latest->record) : std::nullopt;
 }
@@ -298,7 +302,12 @@ std::optional<gdat> group_find_just_title(std::string_view title, bool include_r
 }
 
 std::optional<gdat> group_find_nntp_title(std::string_view name, bool include_remote, int except_gid) {
-    return find_name(groups.by_nntp_name, name, include_remote, except_gid);
+    return find_name(groups.by_nntp_name, str_fold(name), include_remote, except_gid,
+                     [name](const gdat& group) { return equal_nocase(gdat_nntp_name(group), name); });
+}
+
+bool group_nntp_name_is_taken(std::string_view name, int except_gid) {
+    return find_name(groups.by_nntp_name, str_fold(name), false, except_gid).has_value();
 }
 
 std::vector<const gdat*> gindex_get(bool local) {

@@ -44,6 +44,8 @@ bool group_send_to_other_servers(int hid, int gid, bool update_only);  // false:
 std::optional<gdat> group_find_full_title(std::string_view title, bool include_remote);
 std::optional<gdat> group_find_just_title(std::string_view title, bool include_remote, int except_gid = -1);
 std::optional<gdat> group_find_nntp_title(std::string_view name, bool include_remote, int except_gid = -1);  // not ""
+// By one of ours, or one that differs in the case of letters only, in any alphabet. Some of earlier releases do.
+bool group_nntp_name_is_taken(std::string_view name, int except_gid = -1);
 
 // ---- All of them
 

@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "base/emsg.h"
+#include "base/lib_fold.h"
 #include "base/lib_mail.h"
 #include "base/lib_text.h"
 #include "gateways/gateway_delivery.h"
-#include "gateways/jabber_names.h"
 #include "gateways/jabber_stanza.h"
 #include "gateways/jabber_stream.h"
 #include "users/friends.h"
@@ -15,7 +15,7 @@
 namespace {
 
 jabber_contact* jabber_find_contact(transport_user& entry, std::string_view name) {
-    const auto found = entry.contact_at.find(jabber_fold(name));
+    const auto found = entry.contact_at.find(str_fold(name));
     return found == entry.contact_at.end() ? nullptr : &entry.contacts[found->second];
 }
 
@@ -46,7 +46,7 @@ void set_me_subscribed_to_them(transport_user& entry, const std::string& address
     jabber_contact* contact = jabber_find_contact(entry, address);
     if (contact && !std::exchange(contact->subscribed, true))
         mark_friends(entry, 1,
-                     [folded = jabber_fold(address)](const std::string& name) { return jabber_fold(name) == folded; });
+                     [folded = str_fold(address)](const std::string& name) { return str_fold(name) == folded; });
 }
 
 void jabber_transport_contact_state_change(transport_user& entry, const std::string& address, int state) {
@@ -69,7 +69,7 @@ void jabber_transport_user_load_contacts(transport_user& entry) {
     for (const friend_entry& each : *friends) {
         const std::string name = contact_name(entry, each);
         if (name.empty()) continue;
-        const auto [at, is_new] = entry.contact_at.try_emplace(jabber_fold(name), entry.contacts.size());
+        const auto [at, is_new] = entry.contact_at.try_emplace(str_fold(name), entry.contacts.size());
         if (is_new) {
             const auto known = old_at.find(at->first);
             entry.contacts.push_back(known == old_at.end() ? jabber_contact{name} : old[known->second]);

@@ -6,12 +6,12 @@
 
 #include "base/emsg.h"
 #include "base/lib_encode.h"
+#include "base/lib_fold.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
-#include "gateways/jabber_names.h"
 #include "users/user_table.h"
 
 namespace {
@@ -27,7 +27,7 @@ constexpr std::string transport_user::*stored_fields[] = {
     &transport_user::name,      &transport_user::account, &transport_user::password,
 };
 
-text_map<std::list<transport_user>> transport_users;  // by the user name's jabber_fold
+text_map<std::list<transport_user>> transport_users;  // by the user name's str_fold
 text_map_nocase<int> accounts_at;                     // by domain
 int num_transport_users = 0;                          // the highest record index in use
 bool file_is_stale = false;
@@ -62,7 +62,7 @@ void write_record(int index, std::string_view record) {
 transport_user& enter(transport_user entry) {
     entry.record_index = num_transport_users;
     accounts_at[entry.domain]++;
-    return transport_users[jabber_fold(entry.user_name)].emplace_back(std::move(entry));
+    return transport_users[str_fold(entry.user_name)].emplace_back(std::move(entry));
 }
 
 }  // namespace
@@ -70,7 +70,7 @@ transport_user& enter(transport_user entry) {
 // ---- Finding
 
 transport_user* jabber_transport_find_user(std::string_view user_name, std::string_view domain) {
-    const auto named = transport_users.find(jabber_fold(user_name));
+    const auto named = transport_users.find(str_fold(user_name));
     if (named == transport_users.end()) return nullptr;
     transport_user* found = nullptr;
     for (transport_user& entry : named->second) {
@@ -88,7 +88,7 @@ transport_user* jabber_transport_find_uid_by_suffix(int uid, std::string_view su
 
 std::vector<transport_user*> jabber_get_transports_for_user(int uid) {
     const Uinf* user = transport_users.empty() ? nullptr : uinfo_find(host_id(), uid);
-    const auto named = user ? transport_users.find(jabber_fold(uinfo_user(user))) : transport_users.end();
+    const auto named = user ? transport_users.find(str_fold(uinfo_user(user))) : transport_users.end();
     std::vector<transport_user*> entries;
     if (named != transport_users.end())
         for (transport_user& entry : named->second)
@@ -128,7 +128,7 @@ void jabber_transport_user_delete_entry(transport_user& entry) {
     write_record(entry.record_index, padded_record("0"));
     file_is_stale = true;
     if (const auto there = accounts_at.find(entry.domain); --there->second == 0) accounts_at.erase(there);
-    const auto named = transport_users.find(jabber_fold(entry.user_name));
+    const auto named = transport_users.find(str_fold(entry.user_name));
     named->second.remove_if([gone = &entry](const transport_user& each) { return &each == gone; });
     if (named->second.empty()) transport_users.erase(named);
 }

@@ -46,7 +46,7 @@ struct transport_user {
     time_t last_reg_request = 0, last_correction = 0;
 
     std::vector<jabber_contact> contacts;
-    text_map<size_t> contact_at;  // by the name's jabber_fold
+    text_map<size_t> contact_at;  // by the name's str_fold
     bool contacts_loaded = false;
     bool contacts_subscribed = false;  // since he last went offline
 };

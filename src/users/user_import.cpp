@@ -135,7 +135,7 @@ user_result create_account(const value_list& values) {
     if (user_result valid = user_password_valid(password); !valid.ok) return valid;
 
     // Two addresses can read alike as names of accounts. This one belongs to the other.
-    if (uinfo_find_name(host_id(), name)) return {false, "The user name \"" + name + "\" is taken"};
+    if (user_name_is_taken(name)) return {false, "The user name \"" + name + "\" is taken"};
 
     const bool created = user_create3(name, password.empty() ? external_password : password, false, false);
     Uinf* user = created ? uinfo_find_name(host_id(), name) : nullptr;

@@ -12,6 +12,7 @@
 #include <unordered_map>
 
 #include "base/lib_file.h"
+#include "base/lib_fold.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_text.h"
@@ -75,8 +76,8 @@ struct user_table {
     std::pmr::map<page_id, page> pages{&region};
     // Under name_key. Deleted users may share a name with the living.
     std::pmr::unordered_multimap<size_t, Uinf*> by_name{&region};
-    std::pmr::unordered_multimap<size_t, Uinf*> by_display{&region};  // under the hash of the display name
-    std::pmr::unordered_multimap<size_t, Uinf*> by_email{&region};    // likewise; only ours
+    std::pmr::unordered_multimap<size_t, Uinf*> by_display{&region};  // under display_key
+    std::pmr::unordered_multimap<size_t, Uinf*> by_email{&region};    // under the hash of the address; only ours
     std::unordered_map<int, int> max_uid;                             // for each host id
     int total = 0, total_local = 0;
     int first_local_uid = -1;
@@ -88,8 +89,9 @@ page_id page_of(int hid, int uid) {
     return {hid, uid / page_size};
 }
 
+// The same for names that are alike.
 size_t name_key(int hid, std::string_view name) {
-    return text_hash_nocase()(name) + hid;
+    return text_hash()(str_fold(name)) + hid;
 }
 
 void add_pairs(letter_pairs& pairs, std::string_view text) {
@@ -115,8 +117,8 @@ void count(const Uinf& user, int change) {
     if (uinfo_is_local(user)) table->total_local += change;
 }
 
-size_t display_key(const Uinf& user) {
-    return text_hash_nocase()(uinfo_display(user));
+size_t display_key(std::string_view name) {
+    return text_hash()(str_fold(name));
 }
 
 size_t email_key(const Uinf& user) {
@@ -125,7 +127,7 @@ size_t email_key(const Uinf& user) {
 
 void link_names(Uinf& user) {
     table->by_name.emplace(name_key(user.hid, uinfo_user(user)), &user);
-    if (!uinfo_display(user).empty()) table->by_display.emplace(display_key(user), &user);
+    if (!uinfo_display(user).empty()) table->by_display.emplace(display_key(uinfo_display(user)), &user);
     if (uinfo_is_local(user) && !uinfo_email(user).empty()) table->by_email.emplace(email_key(user), &user);
 }
 
@@ -137,7 +139,7 @@ void unlink(std::pmr::unordered_multimap<size_t, Uinf*>& index, size_t key, cons
 
 void unlink_names(const Uinf& user) {
     unlink(table->by_name, name_key(user.hid, uinfo_user(user)), user);
-    unlink(table->by_display, display_key(user), user);
+    unlink(table->by_display, display_key(uinfo_display(user)), user);
     unlink(table->by_email, email_key(user), user);
 }
 
@@ -234,11 +236,27 @@ Uinf* uinfo_find_name(int hid, std::string_view name, bool even_deleted) {
     return deleted;
 }
 
-void user_for_each_displayed(std::string_view name, const std::function<bool(Uinf&)>& visit) {
-    for (auto [entry, last] = table->by_display.equal_range(text_hash_nocase()(name)); entry != last; ++entry) {
+void user_for_each_named_like(std::string_view name, const std::function<bool(Uinf&)>& visit) {
+    const std::string folded = str_fold(name);
+    for (auto [entry, last] = table->by_name.equal_range(name_key(host_id(), name)); entry != last; ++entry) {
         Uinf& user = *entry->second;
-        if (equal_nocase(uinfo_display(user), name) && !uinfo_deleted(user) && !visit(user)) return;
+        if (uinfo_is_local(user) && str_fold(uinfo_user(user)) == folded && !uinfo_deleted(user) && !visit(user))
+            return;
     }
+}
+
+void user_for_each_displayed(std::string_view name, const std::function<bool(Uinf&)>& visit) {
+    const std::string folded = str_fold(name);
+    for (auto [entry, last] = table->by_display.equal_range(display_key(name)); entry != last; ++entry) {
+        Uinf& user = *entry->second;
+        if (str_fold(uinfo_display(user)) == folded && !uinfo_deleted(user) && !visit(user)) return;
+    }
+}
+
+bool user_name_is_taken(std::string_view name) {
+    bool is_taken = false;
+    user_for_each_named_like(name, [&](const Uinf&) { return !(is_taken = true); });
+    return is_taken;
 }
 
 void user_for_each_mailed_at(std::string_view address, const std::function<bool(Uinf&)>& visit) {

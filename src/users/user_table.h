@@ -15,9 +15,13 @@
 
 Uinf* uinfo_find(int hid, int uid, bool even_deleted = false);
 Uinf* uinfo_find_name(int hid, std::string_view name, bool even_deleted = false);  // in any case; the living first
-void user_for_each_displayed(std::string_view name,
-                             const std::function<bool(Uinf&)>& visit);  // in any case, until false
-void user_for_each_mailed_at(std::string_view address, const std::function<bool(Uinf&)>& visit);  // likewise; only ours
+void user_for_each_mailed_at(std::string_view address, const std::function<bool(Uinf&)>& visit);  // ours, until false
+
+// Those whose name differs from that one in the case of letters only, in any alphabet; until false. No new account
+// gets a user name that is like another's. But some of earlier releases have, and uinfo_find_name tells them apart.
+void user_for_each_named_like(std::string_view name, const std::function<bool(Uinf&)>& visit);  // only ours
+void user_for_each_displayed(std::string_view name, const std::function<bool(Uinf&)>& visit);
+bool user_name_is_taken(std::string_view name);
 std::optional<Uinf> uinfo_find_dup(int hid, int uid, bool even_deleted = false);
 
 int users_num_total();  // of all servers; neither count includes the deleted

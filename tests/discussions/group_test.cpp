@@ -123,6 +123,16 @@ TEST_F(Groups, ARefusedFormSpendsNoId) {
     EXPECT_EQ(make("Remote", {{"usenet", "far.away"}, {"isnntp", "on"}}).gid, 3) << "another server's names are free";
 }
 
+TEST_F(Groups, ANewsNameLikeAnothersIsTakenButOnesThatAreThereStay) {
+    start_with({test_group(1, "Ärzte One", {isgroup, isnntp}), test_group(2, "ärzte Two", {isgroup, isnntp})});
+    EXPECT_EQ(group_find_nntp_title("ÄRZTE", false)->gid, 1);
+    EXPECT_EQ(group_find_nntp_title("äRZTE", false)->gid, 2);
+    EXPECT_EQ(make("Two again", {{"usenet", "ärzte"}, {"isnntp", "on"}}, 2).gid, 2);
+    ASSERT_EQ(make("Other", {{"usenet", "other"}}, new_group).gid, 3);
+    for (const int gid : {new_group, 3})
+        EXPECT_EQ(make("More", {{"usenet", "ärztE"}}, gid).error, "Sorry, that NNTP news group name already exists");
+}
+
 TEST_F(Groups, FindersAndSearchesKnowWhoseAndWhatKindAGroupIs) {
     start_with({test_group(1, "comp.misc Foobar News", {isgroup, issports, ismusic}),
                 test_group(2, " Foo room", {issports}), test_group(3, " Secret foo", {isgroup, isprivate}),

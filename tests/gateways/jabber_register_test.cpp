@@ -1,6 +1,6 @@
 #include <sys/stat.h>
 
-#include "gateways/jabber_names.h"
+#include "base/lib_fold.h"
 #include "gateways/jabber_prefs.h"
 #include "gateways/jabber_site.h"
 #include "gateways/jabber_transports.h"
@@ -189,9 +189,9 @@ TEST_F(JabberAccount, GatewaysIgnoreCaseInEveryAlphabet) {
         {"Ärger", "ärger"}, {"Иван", "иван"},   {"groß", "gross"},
         {"GROẞ", "gross"},  {"ΝΊΚΟΣ", "νίκος"}, {"İpek", "i̇pek"},
     };
-    for (const auto& [name, sent_back] : same) EXPECT_EQ(jabber_fold(name), jabber_fold(sent_back));
-    EXPECT_NE(jabber_fold("Ärger"), jabber_fold("Arger"));
-    EXPECT_NE(jabber_fold("\xC4"), jabber_fold("\xE4"));
+    for (const auto& [name, sent_back] : same) EXPECT_EQ(str_fold(name), str_fold(sent_back));
+    EXPECT_NE(str_fold("Ärger"), str_fold("Arger"));
+    EXPECT_NE(str_fold("\xC4"), str_fold("\xE4"));
 
     // Two of our users with one name there: the second gets no account, and no answer that is meant for the first.
     link();

@@ -131,6 +131,21 @@ TEST(Sending, ADisplayedNameIsEnoughWhenOnlyOneHasIt) {
     EXPECT_HAS(write_to(bob, "zoe", "Hello"), "search for people");
 }
 
+TEST(Sending, ANameInOtherCaseIsNobodyElsesInAnyAlphabet) {
+    message_site site;
+    auto& [server, ann, bob, cid] = site;
+    ASSERT_TRUE(site.start());
+    test_user mesut(server, "Özil"), copy(server, "özil"), other(server, "exzil");
+    ASSERT_TRUE(mesut.join() && other.join());
+    EXPECT_FALSE(copy.join());
+
+    server.stop();  // an earlier release let two be called so
+    server.write("users.dat", str_replace(server.read("users.dat"), "|0:exzil|", "|0:özil|"));
+    ASSERT_TRUE(server.start() && cid.login());
+    EXPECT_HAS(write_to(cid, "özil", "Hello"), "There is more than one özil");
+    EXPECT_HAS(write_to(cid, "ÖZIL", "Hello"), "There is more than one ÖZIL");
+}
+
 TEST(Sending, ADraftKeepsEverythingUntilItIsSent) {
     message_site site;
     auto& [server, ann, bob, cid] = site;

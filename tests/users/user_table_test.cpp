@@ -66,6 +66,19 @@ TEST_F(Table, ASaveChangesTheRecordWhereItLiesAndItsNameIsFoundAnew) {
     EXPECT_FALSE(uinfo_save(no_id, true));
 }
 
+TEST_F(Table, NamesThatAreAlikeAreTakenAndYetFoundApart) {
+    const Uinf &capital = add(1, "Özil"), &small = add(2, "özil");
+    add(3, "ärger", 2);
+    EXPECT_EQ(uinfo_find_name(1, "ÖZIL"), &capital);
+    EXPECT_EQ(uinfo_find_name(1, "öZIL"), &small);
+    int alike = 0;
+    user_for_each_named_like("ÖzIl", [&](const Uinf&) { return ++alike > 0; });
+    EXPECT_EQ(alike, 2);
+    EXPECT_FALSE(user_name_is_taken("Ozil") || user_name_is_taken("Ärger")) << "another server's names are free";
+    ASSERT_TRUE(uinfo_del(1, 2));
+    EXPECT_TRUE(user_name_is_taken("özil"));
+}
+
 TEST_F(Table, ACopyFromAnotherServerIsWrittenOnceAndASlaveWaitsForItsMaster) {
     Uinf far = record(7, "far", 2);
     ASSERT_TRUE(uinfo_save(far, false));

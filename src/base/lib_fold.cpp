@@ -1,4 +1,4 @@
-#include "gateways/jabber_names.h"
+#include "base/lib_fold.h"
 
 #include <algorithm>
 #include <climits>
@@ -49,17 +49,17 @@ bool is_ascii(std::string_view text) {
 
 }  // namespace
 
-std::string jabber_fold(std::string_view name) {
-    if (is_ascii(name)) return str_lower(name);
+std::string str_fold(std::string_view rest) {
+    if (is_ascii(rest)) return str_lower(rest);
     const unicode_scope unicode;
     std::string text;
-    while (!name.empty()) {
+    while (!rest.empty()) {
         wchar_t character = 0;
         std::mbstate_t state{};
-        const size_t length = std::mbrtowc(&character, name.data(), name.size(), &state);
-        const bool is_character = length > 0 && length <= name.size();
-        text += is_character ? folded(character) : std::string(1, name[0]);
-        name.remove_prefix(is_character ? length : 1);
+        const size_t length = std::mbrtowc(&character, rest.data(), rest.size(), &state);
+        const bool is_character = length > 0 && length <= rest.size();
+        text += is_character ? folded(character) : std::string(1, rest[0]);
+        rest.remove_prefix(is_character ? length : 1);
     }
     return text;
 }
