@@ -10,6 +10,7 @@
 #include "conversation/cmd_chat_push.h"
 #include "conversation/said_once.h"
 #include "core/chan.h"
+#include "discussion_pages/cmd_group_lib.h"
 #include "discussions/group.h"
 #include "discussions/ifile.h"
 #include "discussions/item_access.h"
@@ -137,7 +138,7 @@ void cmd_chat_say(chan& c) {
     const gdat& room = *group_local(gid);
     saying said = saying_from_form(room);
     if (gdat_is_encrypted(room) && !(said.params.is_encrypted && said.params.is_signed))
-        return cmd_ok(false, "Only encrypted and signed messages are permitted in this chat room");
+        return cmd_ok(false, cmd_encrypted_only_text);
     // Cut, nobody could decrypt it.
     if (said.body.size() > chat_body_max_bytes) return cmd_ok_lang(false, "The line is too long. Say it in several.");
     if (!cmd_attach_ok(said.file)) return;

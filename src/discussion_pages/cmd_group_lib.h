@@ -24,6 +24,8 @@ const char* cmd_group_kind(bool is_chat);  // that noun: the desktop client call
 const char* cmd_no_discussions_text();     // refuses one who may not use them
 // Whether he has the feature, discussions or chat rooms, to which the group belongs. For nobody, the site's settings.
 bool group_feature_allowed(const gdat& group, const Uinf* user);
+// The answer to a plain line in an encrypted room.
+constexpr const char* cmd_encrypted_only_text = "Only encrypted and signed messages are permitted in this chat room";
 
 // Subscribes him, with the choices that he had, and all that is in the group counts as seen. Nothing for a visitor.
 void cmd_subscribeg(int gid);

@@ -249,7 +249,9 @@ refusal check_move(int from_gid, int n, int to_gid, int new_parent) {
     if (!cmd_can_move_article(from_gid, n)) return lang_get("You are not allowed to move that article");
     if (!member_can_post(to_gid, cmd_cur_hid(), cmd_cur_uid()))
         return lang_get("You are not allowed to post articles to the destination discussion group");
-    if (!group_local(to_gid)) return lang_get("destination forum does not exist");
+    // A room's lines show neither that they were edited nor whence they came.
+    if (const gdat* target = group_local(to_gid); !target || group_ischat(*target))
+        return lang_get("destination forum does not exist");
     if (!group_local(from_gid)) return lang_get("source forum does not exist");
     if (!is_visible(from_gid, n, cmd_item_viewer(from_gid))) return lang_get("Failed to read source item index");
     if (new_parent <= 0) return {};

@@ -286,6 +286,7 @@ post_result post_edit(const posting& post) {
 post_result post_do(chan& c, const posting& post) {
     const std::optional<gdat> group = group_getrec(host_id(), post.gid);
     if (!group) return {lang_get("Unable to add item, config problem")};
+    if (group_ischat(*group) && gdat_is_encrypted(*group)) return {cmd_encrypted_only_text};
     if (refusal why = check_posting(post)) return {*why};
     return post.edit_item > 0 ? post_edit(post) : post_new(c, *group, post);
 }

@@ -193,6 +193,17 @@ TEST_F(Room, AnAcceptedLineKeepsItsPlace) {
     EXPECT_LT(lines.find("message yes"), lines.find("message May")) << lines;
 }
 
+TEST_F(Room, NoArticlesCommandPutsAnythingElseIntoARoom) {
+    ASSERT_TRUE(open_room({{"isencrypted", "on"}}));
+    EXPECT_HAS(in_room(cid, "r_post", {{"subject", "plain"}}), "Only encrypted and signed messages are permitted");
+
+    const form_fields group = {{"title", "Cids"}, {"defaultpost", "on"}, {"days", "9"}};
+    ASSERT_TRUE(contains(cid.send("r_newgroup", group).body, "result success"));
+    bob.send("r_post", {{"gid", "2"}, {"subject", "Nice weather"}, {"message", "Is it not?"}});
+    const form_fields move = {{"from_gid", "2"}, {"from_n", "1"}, {"to_gid", "1"}};
+    EXPECT_HAS(cid.send("cmd_move_article", move).body, "destination forum does not exist");
+}
+
 TEST_F(Room, WhatIsSaidBecomesAtMostFiveLines) {
     ASSERT_TRUE(open_room());
     pushes bobs = listen(bob);
