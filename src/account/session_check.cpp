@@ -1,7 +1,7 @@
 // Whose request this is. A token is in every link, and so in histories and logs: by itself it admits nobody. With it
-// must come the address that the session had last, or the cookie that only the browser of the login has. An address
-// from which a proxy calls is many people's, so there it must be the cookie. The desktop client keeps none: for it the
-// proxy must name the same address as at the login.
+// must come the cookie that only the browser of the login has. Until it has shown that it keeps cookies, the address
+// that the session had last will do instead, but for one from which a proxy calls, which is many people's. The desktop
+// client keeps none: for it the proxy must name the same address as at the login.
 #include <utility>
 
 #include "account/cmd_login.h"
@@ -39,11 +39,31 @@ bool proxy_names_another(const loggedin_entry& session, const chan& c) {
     return !named.empty() && !session.forwarded_for.empty() && named != session.forwarded_for;
 }
 
+// The sessions that the browser's cookies name, from its address. Whether they fit is not asked.
+std::vector<loggedin_entry*> sessions_named(chan& c) {
+    std::vector<loggedin_entry*> sessions;
+    std::string_view rest = c.head ? std::string_view(c.head->cookie) : "";
+    while (const text_piece cookie = token_next(rest, " ;,")) {
+        if (!cookie->starts_with(session_cookie)) continue;
+        loggedin_entry* session = user_find_online(str_to_int(cookie->substr(session_cookie.size())));
+        if (session && session->cookie_token != 0 && session->client_ip == lib_ip_to_int(chan_remote_ip(c)))
+            sessions.push_back(session);
+    }
+    return sessions;
+}
+
+// Somebody else is logged in there, and a link has led him into this session, to write in it what is not for its user.
+bool is_anothers_browser(const loggedin_entry& session, chan& c) {
+    return session.cookie_token != 0 && cookie_find(&c, session_cookie_name(session.uid)).empty() &&
+           !sessions_named(c).empty();
+}
+
 // It is the session that says whether a cookie is due: anybody can claim to be the desktop client.
 bool may_use(const loggedin_entry& session, chan& c) {
     const bool same_address = session.client_ip == lib_ip_to_int(chan_remote_ip(c));
-    const bool is_shared = !session.forwarded_for.empty() || session_needs_cookie(c);
-    const bool address_is_enough = session.cookie_token != 0 ? !is_shared : !proxy_names_another(session, c);
+    const bool needs_cookie = session.cookie_shown || !session.forwarded_for.empty() || session_needs_cookie(c);
+    const bool address_is_enough = session.cookie_token != 0 ? !needs_cookie && !is_anothers_browser(session, c)
+                                                             : !proxy_names_another(session, c);
     if (same_address && address_is_enough) return true;
     if (session_cookie_fits(session, c) && (same_address || cmd_may_log_in_from(c))) return true;
     imsg("The token of user %d came from %s without its cookie\n", session.uid, chan_remote_ip(c).c_str());
@@ -53,8 +73,11 @@ bool may_use(const loggedin_entry& session, chan& c) {
 void note_contact(loggedin_entry& session, chan& c) {
     const uint32_t address = lib_ip_to_int(chan_remote_ip(c));
     session.ssl = c.ssl;
-    if (std::exchange(session.client_ip, address) == address) return loggedin_contacted_now(session);
-    session.forwarded_for = c.head ? c.head->forwarded_for : "";
+    const bool has_moved = std::exchange(session.client_ip, address) != address;
+    if (has_moved) session.forwarded_for = c.head ? c.head->forwarded_for : "";
+    const bool shows_cookie = !session.cookie_shown && session_cookie_fits(session, c);
+    if (shows_cookie) session.cookie_shown = true;
+    if (!has_moved && !shows_cookie) return loggedin_contacted_now(session);
     loggedin_write(session);
 }
 
@@ -128,12 +151,8 @@ std::string session_second_address(const chan& c) {
 // that is out of date, which would count each time.
 loggedin_entry* session_of_browser(chan& c) {
     const std::string origin = pass_fail_origin(c);
-    std::string_view rest = c.head ? std::string_view(c.head->cookie) : "";
     int tried = 0;
-    while (const text_piece cookie = token_next(rest, " ;,")) {
-        if (!cookie->starts_with(session_cookie)) continue;
-        loggedin_entry* session = user_find_online(str_to_int(cookie->substr(session_cookie.size())));
-        if (!session || session->cookie_token == 0 || session->client_ip != lib_ip_to_int(chan_remote_ip(c))) continue;
+    for (loggedin_entry* session : sessions_named(c)) {
         if (tried++ == max_sessions_tried) break;
         if (pass_fail_recent(origin, session->user)) continue;
         if (session_cookie_fits(*session, c)) return session;

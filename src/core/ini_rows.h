@@ -650,7 +650,7 @@ constexpr ini_row all[] = {
     {NAMED(default_ugroup_filter_index), integer, "0", "",
      "Who gets a message to a user group unless the sender chooses otherwise: 0 all members, 1 those online, 2 online or idle, 3 idle, 4 idle or offline, 5 offline."},
     {NAMED(require_cookies), boolean, "false", "",
-     "Whether a browser must show its session's cookie as well as the token in the link. When false the address of its last request will do instead, so turn it on where many share an address, as behind a proxy."},
+     "Whether a browser must show its session's cookie as well as the token in the link. When false the address of its last request will do instead for one that has not shown it yet, so turn it on where many share an address, as behind a proxy."},
     {NAMED(invite_users), boolean, "false", "",
      "Whether users whose permission group allows it can make an account for somebody and have its password mailed to him. Needs smtp_host."},
     {NAMED(smileys_enabled), boolean, "true", "",

@@ -24,6 +24,7 @@ void for_each_field(Entry& entry, Number number, Text text) {
     number(20, entry.hid);
     number(24, entry.uid);
     number(28, entry.cookie_token_high);
+    number(32, entry.cookie_shown);
     number(68, entry.last_contact);
     number(72, entry.qmenu_reload);
     number(76, entry.friends_reload);

@@ -130,6 +130,32 @@ TEST(Login, ATokenNeedsItsAddressOrItsCookie) {
     EXPECT_EQ(bob.send("cmd_token_user").body, "0 Invalid Token\r\n");
 }
 
+TEST(Login, NobodyElseAtTheSameAddressComesInByALink) {
+    test_server server;
+    test_user ann(server, "ann"), bob(server, "bob"), eve(server, "eve");
+    ASSERT_TRUE(server.start() && ann.join() && bob.join() && eve.join());
+    ASSERT_TRUE(is_in(bob));
+    test_user has_bobs_link = bob;
+    has_bobs_link.cookies.clear();
+    EXPECT_FALSE(is_in(has_bobs_link));
+    server.end_by(SIGKILL);
+    ASSERT_TRUE(server.start());
+    EXPECT_FALSE(is_in(has_bobs_link));
+    EXPECT_TRUE(is_in(bob));
+
+    test_user has_eves_link = eve;
+    has_eves_link.cookies = bob.cookies;
+    EXPECT_FALSE(is_in(has_eves_link)) << "he would write in her name, where she reads it";
+    test_user keeps_no_cookies = eve;
+    for (int request = 0; request < 2; request++) {
+        keeps_no_cookies.cookies.clear();
+        EXPECT_TRUE(is_in(keeps_no_cookies));
+    }
+    bob.cookies.insert(eve.cookies.begin(), eve.cookies.end());  // two accounts in one browser
+    eve.cookies = bob.cookies;
+    EXPECT_TRUE(is_in(bob) && is_in(eve));
+}
+
 TEST(Login, AnAddressThatAProxySharesAmongManyAdmitsNobody) {
     test_server server;
     ASSERT_TRUE(server.start());
