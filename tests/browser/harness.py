@@ -196,6 +196,10 @@ class Visitor(Page):
         self.driver.call("Network.setExtraHTTPHeaders", headers={"Authorization": "Basic " + credentials})
 
     def token(self):
+        """For server.post, which then brings this browser's session cookie too."""
+        for cookie in self.driver.call("Network.getCookies", urls=[self.server.url])["cookies"]:
+            if cookie["name"].startswith("TOKEN_"):
+                self.server.cookies[cookie["name"]] = cookie["value"]
         return self.menu.script("return document.querySelector('[name=tok]').value")
 
     def _next_page(self, action):

@@ -59,6 +59,7 @@ class Server:
         self.dir = Path(tempfile.mkdtemp(prefix="parlevo-browser-"))
         self.port = self._free_port()
         self.url = f"http://127.0.0.1:{self.port}"
+        self.cookies = {}  # what post() sends
         self.process = None
         subprocess.run([TREE / "tools/lay_out.sh", BUILD / "bin", self.dir], check=True)
         (self.dir / "parlevosvr.ini").write_text(
@@ -110,7 +111,10 @@ class Server:
 
     def post(self, **fields):
         """A request beside the browser; the reply's text."""
-        with urllib.request.urlopen(self.url + "/parlevo", urllib.parse.urlencode(fields).encode()) as reply:
+        cookies = "; ".join(f"{name}={value}" for name, value in self.cookies.items())
+        request = urllib.request.Request(self.url + "/parlevo", urllib.parse.urlencode(fields).encode(),
+                                         {"Cookie": cookies} if cookies else {})
+        with urllib.request.urlopen(request) as reply:
             return reply.read().decode()
 
     def sign_up(self, name, display=None):
