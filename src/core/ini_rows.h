@@ -482,7 +482,7 @@ constexpr ini_row all[] = {
     {NAMED(authors_can_move_articles), boolean, "false", "",
      "Whether authors may move their own articles to another thread or group. Moderators always may."},
     {NAMED(discussion_edit_prepend_note), boolean, "false", "",
-     "Whether an edited article begins with a note that it was edited."},
+     "Whether an article that its author has edited begins with a note of that. One that another has edited always does."},
     {NAMED(discussion_resend_on_edit), boolean, "true", "",
      "Whether an edited article becomes unread for everybody and is mailed out again."},
     {NAMED(discussion_move_prepend_note), integer, "1", "",

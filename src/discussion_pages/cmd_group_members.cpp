@@ -10,6 +10,7 @@
 #include "base/emsg.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
+#include "base/reserved_ids.h"
 #include "base/safe.h"
 #include "core/identity.h"
 #include "core/ini.h"
@@ -214,6 +215,15 @@ refusal check_world(const gdat& group, const member_row& member) {
         "You can't add non-local users to a discussion group that does not have the 'world-wide' property on.");
 }
 
+// A user, or somebody outside. Any other id means something else elsewhere, such as the store of broadcasts; one that
+// an earlier release has let in can be changed and removed.
+refusal check_person(const gdat& group, const member_row& member) {
+    const bool is_ours = member.hid == host_id(),
+               is_user = is_ours ? uinfo_find(member.hid, member.uid) != nullptr : member.uid > 0;
+    if (is_user || member.uid == outside_uid || member_peek(group.gid, member.hid, member.uid)) return {};
+    return lang_stringf("No such user (%d:%d)", member.hid, member.uid);
+}
+
 // His side of the membership, and his place in a room that has been closed to him.
 bool follow_record(int gid, int hid, int uid, group_choices choices) {
     if (!member_can_read(gid, hid, uid)) online_leave(gid, hid, uid);
@@ -232,6 +242,7 @@ struct member_editor {
 refusal save_row(const gdat& group, const member_row& member, const member_editor& editor) {
     const int gid = group.gid;
     if (refusal why = check_world(group, member)) return why;
+    if (refusal why = check_person(group, member)) return why;
 
     const bool editor_changes_group = editor.as_admin || member_can_mod(gid, editor.hid, editor.uid);
     const bool editor_moderates = editor.as_admin || member_can_moderate(gid, editor.hid, editor.uid);
@@ -256,6 +267,7 @@ refusal save_row(const gdat& group, const member_row& member, const member_edito
 // One who is a member already keeps his rights and his choices.
 refusal add_row(const gdat& group, const member_row& member, const member_editor&) {
     if (refusal why = check_world(group, member)) return why;
+    if (refusal why = check_person(group, member)) return why;
     const group_choices choices =
         member_choices(member_find(group.gid, member.hid, member.uid).value_or(member_struct()));
     return outcome_unless_saved(member_local_default(group.gid, member.user(), choices) &&

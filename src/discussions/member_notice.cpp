@@ -81,7 +81,8 @@ std::deque<addressee> addressees(int gid, const std::function<bool(const member_
     std::deque<addressee> to, by_mail;
     member_each(gid, [&](const member_struct& each) {
         if (each.banned) return;
-        if (each.send_im && wanted(each, road::instant_message))
+        // Whoever is no user gets no message: the other ids mean the store of broadcasts, and the like.
+        if (each.send_im && each.uid > 0 && wanted(each, road::instant_message))
             to.push_back({each.hid, each.uid, road::instant_message, ""});
         if (may_mail && each.sendmail && wanted(each, road::mail))
             by_mail.push_back({each.hid, each.uid, road::mail, each.email});
@@ -187,7 +188,8 @@ std::string article_mail(const gdat& group, const idx_item& item, std::string_vi
     // Telephones write a paragraph as one line.
     const std::string body =
         lib_break_long_lines(article_body(group, item, text, note, road::mail)) + smtp_send_footer();
-    const std::string head = member_get_email_headers(group, item.from_hid, item.from_uid, item.subject, item.from) +
+    const item_sender sender = item_sender_of(item);
+    const std::string head = member_get_email_headers(group, sender.hid, sender.uid, item.subject, sender.name) +
                              thread_headers(group.gid, item);
     return nntp_add_mime_attachment(group.gid, item, head + "\n" + body, {.limit = files_limit, .for_sending = true});
 }
@@ -223,8 +225,9 @@ umessage_parameters group_message(const gdat& group, int n, int from_hid, int fr
 
 umessage_parameters article_message(const gdat& group, const idx_item& item, std::string_view text,
                                     const std::string& note) {
-    umessage_parameters message = group_message(group, item.number, item.from_hid, item.from_uid);
-    message.from_display = item.from_uid > 0 ? member_remove_email(item.from) : item.from;
+    const item_sender sender = item_sender_of(item);
+    umessage_parameters message = group_message(group, item.number, sender.hid, sender.uid);
+    message.from_display = sender.uid > 0 ? member_remove_email(sender.name) : sender.name;
     message.send_time = item.date;
     message.subject = item.subject;
     message.text = utf8_cut(article_body(group, item, text, note, road::instant_message), im_text_max_bytes);
@@ -325,7 +328,8 @@ bool send_article(int gid, const idx_item& item, const notice_options& options, 
     const gdat* group = group_local(gid);
     if (!group) return false;
     notice article{gid, item};
-    article.payer = options.editor_uid > 0 ? options.editor_uid : payer_of(gid, item.from_hid, item.from_uid);
+    const item_sender sender = item_sender_of(item);
+    article.payer = payer_of(gid, sender.hid, sender.uid);
     article.to = addressees(gid, [&](const member_struct& member, road by) {
         if (!item_is_accepted(item) && !member.moderator) return false;
         if (options.skip_moderator_im && member.moderator && by == road::instant_message) return false;
