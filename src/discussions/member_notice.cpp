@@ -237,8 +237,11 @@ umessage_parameters article_message(const gdat& group, const idx_item& item, std
     if (item.files_withheld) return message;
     for (const int fid : item.fids) {
         const std::optional<ifile_rec> file = ifile_get(group.gid, fid);
-        std::optional<std::string> data = file ? lib_file_read(file_ifile_n(group.gid, fid)) : std::nullopt;
-        if (data) message.attachments.push_back({file->name, file->content_type, std::move(*data)});
+        const std::string path = file_ifile_n(group.gid, fid);
+        std::optional<std::string> data = file ? lib_file_read(path) : std::nullopt;
+        if (data)
+            message.attachments.push_back(
+                {file->name, file->content_type, std::move(*data), std::make_shared<std::string>(path)});
     }
     return message;
 }

@@ -4,6 +4,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "discussions/ifile.h"
 #include "discussions/item_delete.h"
 #include "discussions/item_moderation.h"
@@ -84,6 +86,7 @@ TEST_F(Notices, AnArticleGoesOutWithItsFilesAndIsMarkedAsSeen) {
               "Bob|Open|Third|Look\n|1-3");
     ASSERT_EQ(m.attachments.size(), 1u);
     EXPECT_EQ(m.attachments[0].size, 3);
+    EXPECT_EQ(std::filesystem::hard_link_count(file_ifile_n(open, params.fids[0])), 3u) << "two messages share it";
     EXPECT_TRUE(member_get_read(open, 1, carl, 3));
     EXPECT_EQ(sub_last_seen(carl, 1, open), 3);
 
