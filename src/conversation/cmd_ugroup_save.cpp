@@ -268,7 +268,8 @@ void answer_save(chan& c, int ugid, const std::string& action, bool admin) {
 }
 
 const command_table commands{
-    {chain::any_user, 101, "cmd_ugroup_save", match::either, [](chan& c) { cmd_ugroup_save(c, false); }},
+    {chain::any_user, 101, "cmd_ugroup_save", match::either, [](chan& c) { cmd_ugroup_save(c, false); },
+     sent_from::own_form},
 };
 
 }  // namespace

@@ -73,7 +73,6 @@ struct notice {
 // Of an article only its number: many may wait, each with large files for thousands of members.
 struct waiting_notice {
     pending_notice article;
-    int editor_uid = 0;
     std::unique_ptr<notice> told = {};  // a text of a caller's, in place of an article
     std::shared_ptr<chan_caller> caller = chan_payer();
 };
@@ -90,7 +89,8 @@ std::deque<addressee> addressees(int gid, const std::function<bool(const member_
     std::deque<addressee> to, by_mail;
     member_each(gid, [&](const member_struct& each) {
         if (each.banned) return;
-        if (each.send_im && wanted(each, road::instant_message))
+        // Whoever is no user gets no message: the other ids mean the store of broadcasts, and the like.
+        if (each.send_im && each.uid > 0 && wanted(each, road::instant_message))
             to.push_back({each.hid, each.uid, road::instant_message, ""});
         if (may_mail && each.sendmail && wanted(each, road::mail))
             by_mail.push_back({each.hid, each.uid, road::mail, each.email});
@@ -154,7 +154,11 @@ std::string sender_with_address(int gid, int from_hid, int from_uid, const std::
 std::string sender_text(int gid, int from_hid, int from_uid, const std::string& from) {
     const std::string sender = sender_with_address(gid, from_hid, from_uid, from);
     if (from_hid != host_id() || from_uid <= 0) return sender;
-    const std::string address = lib_extract_email(sender), his = user_sends_from(from_uid, address);
+    const Uinf* user = uinfo_find(from_hid, from_uid);
+    const bool hides_it = user && !str_contains(from, "@") && !uinfo_email(user).empty() &&
+                          uinfo_email_for(*user, 0, 0).empty();  // from somebody unknown
+    const std::string address = lib_extract_email(sender),
+                      his = hides_it ? user_site_sends_from() : user_sends_from(from_uid, address);
     return his == address ? sender : lib_format_email(lib_extract_email_name(sender), his);
 }
 
@@ -196,7 +200,8 @@ std::string article_mail(const gdat& group, const idx_item& item, std::string_vi
     // Telephones write a paragraph as one line.
     const std::string body =
         lib_break_long_lines(article_body(group, item, text, note, road::mail)) + smtp_send_footer();
-    const std::string head = member_get_email_headers(group, item.from_hid, item.from_uid, item.subject, item.from) +
+    const item_sender sender = item_sender_of(item);
+    const std::string head = member_get_email_headers(group, sender.hid, sender.uid, item.subject, sender.name) +
                              thread_headers(group.gid, item);
     return nntp_add_mime_attachment(group.gid, item, head + "\n" + body, {.limit = files_limit, .for_sending = true});
 }
@@ -228,8 +233,9 @@ umessage_parameters group_message(const gdat& group, int n, int from_hid, int fr
 
 umessage_parameters article_message(const gdat& group, const idx_item& item, std::string_view text,
                                     const std::string& note) {
-    umessage_parameters message = group_message(group, item.number, item.from_hid, item.from_uid);
-    message.from_display = item.from_uid > 0 ? member_remove_email(item.from) : item.from;
+    const item_sender sender = item_sender_of(item);
+    umessage_parameters message = group_message(group, item.number, sender.hid, sender.uid);
+    message.from_display = sender.uid > 0 ? member_remove_email(sender.name) : sender.name;
     message.send_time = item.date;
     message.subject = item.subject;
     message.text = utf8_cut(article_body(group, item, text, note, road::instant_message), im_text_max_bytes);
@@ -304,13 +310,14 @@ std::deque<addressee> all_addressees(int gid) {
 }
 
 // Nothing when it cannot be read, or is not for those members any more.
-std::optional<notice> article_notice(const pending_notice& pending, const idx_item& item, int editor_uid) {
+std::optional<notice> article_notice(const pending_notice& pending, const idx_item& item) {
     const int gid = pending.gid;
     const gdat* group = group_local(gid);
     const bool is_accepted = item_is_accepted(item);
     if (!group || (!is_accepted && !pending.waits)) return {};
     notice article{gid, item};
-    article.payer = editor_uid > 0 ? editor_uid : payer_of(gid, item.from_hid, item.from_uid);
+    const item_sender sender = item_sender_of(item);
+    article.payer = payer_of(gid, sender.hid, sender.uid);
     article.stored = pending;
     article.to = addressees(gid, [&](const member_struct& member, road by) {
         if (pending.waits && !member.moderator) return false;
@@ -350,7 +357,7 @@ void begin_next() {
         return begin(std::move(*next.told));
     }
     const std::optional<idx_item> item = idx_read_item_no_cache(next.article.gid, next.article.item);
-    std::optional<notice> article = item ? article_notice(next.article, *item, next.editor_uid) : std::nullopt;
+    std::optional<notice> article = item ? article_notice(next.article, *item) : std::nullopt;
     if (article) return begin(std::move(*article));
     pending_notice_done(next.article, waiting.empty());
 }
@@ -384,13 +391,13 @@ void send(notice n) {
     turns_begin(send_notices);
 }
 
-bool send_article(pending_notice pending, const idx_item& item, int editor_uid = 0) {
+bool send_article(pending_notice pending, const idx_item& item) {
     if (sending) {
         pending_notice_add(pending);
-        waiting.push_back({std::move(pending), editor_uid});
+        waiting.push_back({std::move(pending)});
         return true;
     }
-    std::optional<notice> article = article_notice(pending, item, editor_uid);
+    std::optional<notice> article = article_notice(pending, item);
     if (!article || article->to.empty()) return article.has_value();
     pending_notice_add(article->stored);
     send(std::move(*article));
@@ -405,8 +412,7 @@ bool member_email(int gid, int n, const notice_options& options) {
 }
 
 bool member_email(int gid, const idx_item& item, const notice_options& options) {
-    return send_article({gid, item.number, 0, options.skip_moderator_im, !item_is_accepted(item), options.note}, item,
-                        options.editor_uid);
+    return send_article({gid, item.number, 0, options.skip_moderator_im, !item_is_accepted(item), options.note}, item);
 }
 
 void member_notices_resume() {

@@ -78,7 +78,7 @@ void r_send_email(chan&) {
 const command_table commands{
     {chain::local_user, 141, "send_email", match::exact,  // a choice for a group's notices has that name too
      for_user<cmd_send_email>},
-    {chain::local_user, 143, "r_send_email", match::either, for_user<r_send_email>},
+    {chain::local_user, 143, "r_send_email", match::either, for_user<r_send_email>, sent_from::own_form},
 };
 
 }  // namespace

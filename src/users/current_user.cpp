@@ -13,9 +13,9 @@
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
+#include "web/admin_rights.h"
 #include "web/form.h"
 #include "web/lang.h"
-#include "web/own_page.h"
 #include "web/request.h"
 
 namespace {
@@ -114,6 +114,6 @@ void cmd_user_check_input_vars() {
     };
     tpl_list_each(query_vars(), take);
     tpl_list_each(form_vars(), take);
-    if (!changed || (cur.chan && cur.chan->head && !request_is_from_own_form(*cur.chan->head))) return;
+    if (!changed || !is_from_own_form()) return;
     if (!user_prefs_save(*prefs)) imsg("The preferences in a request of user %d are not stored\n", uid);
 }

@@ -86,6 +86,9 @@ bool user_accepts_email_messages(int uid);
 std::string user_accepts_email_address(int uid);  // where mail becomes a message to him; "" when there is no such place
 // Whoever reads the mail to "postmaster" and its kin can get a certificate for the site, so only administrators may.
 bool mail_name_is_official(std::string_view local_part);
+// Such a one, or that of an address from which the site itself writes. Only administrators give it to an account or a
+// group, which would get the answers.
+bool mail_name_is_reserved(std::string_view local_part);
 // What his mails bear for that address: the site's, when another account had it before him, as whose they would pass.
 std::string user_sends_from(int uid, const std::string& address);
 std::string user_site_sends_from();  // for what no user has written: an address that is no user's

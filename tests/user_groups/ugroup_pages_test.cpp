@@ -121,6 +121,8 @@ TEST_F(UserGroups, MakeFriendsAndRestrictWhenTheyAskForIt) {
     EXPECT_HAS(file_of(bob, "friends.dat"), "|Cid|cid");
     write_to(bob, "dan", "Forbidden");
     EXPECT_EQ(listed(dan), "");
+    bob.send("r_newchat", {{"title", "Forbidden"}});
+    EXPECT_HAS(bob.send("chat_invite", {{"gid", "1"}, {"hid", "1"}, {"uid", "4"}}).body, "does not accept messages");
 
     ann.send("r_ugroup_adding",
              {{"ugid", "1"}, {"c_i_1", "on"}, {"c_hid_1", "1"}, {"c_uid_1", "4"}, {"c_display_1", "Dan"}});
