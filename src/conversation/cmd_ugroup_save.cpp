@@ -139,19 +139,35 @@ refusal take_owner(ugroup_edit& edit) {
 
 // ---- Checks and storing
 
-refusal check_size(const umember_list& list) {
+int64_t stored_bytes(const umember_list& list) {
+    constexpr int64_t numbers_bytes = 20;
+    int64_t sum = 0;
+    for (const umember& member : list)
+        if (!(member.flags & umember_flag::deleted)) sum += numbers_bytes + std::ssize(member.display);
+    return sum;
+}
+
+// A list that does not grow is always saved, so that members can leave while the disk is full.
+refusal check_disk(const ugroup_edit& edit) {
+    const int64_t growth = stored_bytes(edit.list) - stored_bytes(edit.before);
+    if (edit.group.ugid != 0 && growth <= 0) return {};
+    return kalto_disk_refusal(std::max<int64_t>(growth, 0));
+}
+
+refusal check_size(const ugroup_edit& edit) {
     const auto stays = [](const umember& member) { return !(member.flags & umember_flag::deleted); };
-    if (size_t(std::ranges::count_if(list, stays)) <= ugroup_max_members) return {};
+    if (size_t(std::ranges::count_if(edit.list, stays)) <= ugroup_max_members) return {};
     return lang_stringf("The user group is too large. Maximum allowed is %d", int(ugroup_max_members));
 }
 
-std::string too_many_friends() {
-    return lang_stringf("Members can become friends only in a user group of at most %d", int(max_contacts));
+std::string too_many_friends(const ugroup& group) {
+    return lang_stringf("Members can become friends only in a user group of at most %d",
+                        int(ugroup_max_friends(group)));
 }
 
 refusal check_edit(const ugroup_edit& edit) {
     const std::string& name = edit.group.name;
-    if (refusal why = edit.group.ugid == 0 ? kalto_disk_refusal() : std::nullopt) return why;
+    if (refusal why = check_disk(edit)) return why;
     if (edit.group.ugid == 0 && !edit.admin && !user_change_num_ugroups(cur.user.uid, 0))
         return lang_get("You have too many existing user groups");
     if (name.empty()) return lang_get("Must specify a name");
@@ -162,7 +178,7 @@ refusal check_edit(const ugroup_edit& edit) {
         if (name.size() < 2) return lang_get("A name needs at least two letters.");
         return lang_get("A name cannot hold quotation marks, commas, semicolons, backslashes, < or >.");
     }
-    return check_size(edit.list);
+    return check_size(edit);
 }
 
 bool is_known_to_others(const ugroup_edit& edit) {
@@ -209,11 +225,12 @@ refusal save_do(ugroup_edit& edit) {
     const bool were_friends = edit.was.flags & ugroup_flag::is_add_friends;
     const bool can_be_friends =
         ugroup_queue_friends(edit.group, were_friends ? edit.before : umember_list(), edit.list);
+    const refusal too_many = can_be_friends || !edit.manages ? refusal() : too_many_friends(edit.group);
 
     const refusal no_owner = take_owner(edit);
     if (refusal why = check_edit(edit)) return why;
     if (no_owner) return no_owner;
-    if (!can_be_friends && edit.manages) return too_many_friends();
+    if (too_many) return too_many;
     if (edit.manages) edit.group.flags = with_flags(edit.group.flags, ugroup_flag::is_public, is_known_to_others(edit));
     mark_whom_to_tell(edit);
     return outcome_unless_saved(store(edit));
@@ -306,9 +323,10 @@ void r_ugroup_adding(chan& c, bool admin) {
     const std::vector<member_row> rows = form_rows();
     for (const member_row& row : rows)
         umembers_set(edit.list, row.hid, row.uid, row.display, umember_default_flags(edit.before), true);
-    if (refusal why = check_size(edit.list)) return cmd_ugroup_message(c, false, admin, *why);
+    for (const auto check : {check_disk, check_size})
+        if (refusal why = check(edit)) return cmd_ugroup_message(c, false, admin, *why);
     if (!ugroup_queue_friends(edit.group, edit.before, edit.list))
-        return cmd_ugroup_message(c, false, admin, too_many_friends());
+        return cmd_ugroup_message(c, false, admin, too_many_friends(edit.group));
     if (!umembers_save(ugid, edit.list)) {
         turns_begin(ugroup_work_queue);
         return cmd_ugroup_message(c, false, admin, outcome_not_saved().text);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <set>
 
 #include "base/emsg.h"
 #include "base/lib_misc.h"
@@ -272,7 +273,9 @@ void smtp_post(chan& from, const smtp_envelope& envelope, std::string_view text,
     if (envelope.recipients.empty()) return done(post_refused(lang_get("Posting failed - no recipient")));
 
     const auto outcomes = std::make_shared<outcome_list>();
-    for (const smtp_recipient& each : envelope.recipients) outcomes->push_back(post_to(mail, each));
+    std::set<std::pair<recipient_kind, int>> named;  // some senders name one twice, perhaps by two addresses
+    for (const smtp_recipient& each : envelope.recipients)
+        if (named.emplace(each.kind, each.id).second) outcomes->push_back(post_to(mail, each));
     cmd_change_in_turns(
         from, [outcomes](const turn& time) { return post_on(*outcomes, time); },
         [outcomes, done = std::move(done)] { done(result_of_all(*outcomes)); });

@@ -242,13 +242,15 @@ TEST(MailIn, AUserGroupIsToldWhenNotAllItsMembersHaveTheMail) {
               "582 Email ignored - probably from auto responder");
     EXPECT_EQ(site.messages_of(1).size(), 2u);
 
-    // That takes more than one turn; the next command waits for it.
+    // That takes more than one turn; the next command waits for it. Who is named twice has it once.
     expect_answers(talk, {{"MAIL FROM:<s@x>", "250 Command mail OK"},
                           {"RCPT TO:<usergroup_1@x>", "250 Command rcpt OK"},
+                          {"RCPT TO:<UserGroup_1@y>", "250 Command rcpt OK"},
                           {"DATA", "354 Command DATA Start mail input; end with <CRLF>.<CRLF>"},
                           {letter(with_files_header, with_files("Hello", {std::string(4'000'000, 'x')})) + "\n.\nNOOP",
                            delivered}});
     EXPECT_EQ(talk.hear(), "250 Command NOOP ok");
+    EXPECT_EQ(site.messages_of(1).size(), 3u);
     EXPECT_EQ(site.last_message_of(1).attachments.size(), 1u);
 }
 
