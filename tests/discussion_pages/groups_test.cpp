@@ -83,6 +83,23 @@ TEST(GroupSearch, SortsFiltersAndPages) {
     EXPECT_EQ(site.probe(site.ann, "r_search_group", {{"words", "hidden"}}, page), "5 ");
 }
 
+TEST(GroupSearch, GoesOnInTurnsAndKeepsWhatThePageIsToSay) {
+    group_site site("direct_discussion_group_access true\n");
+    std::vector<gdat> groups;
+    for (int gid = 1; gid < 10'000; gid++)
+        groups.push_back(test_group(gid, " Closed", {group_flag::isgroup, group_flag::isprivate}));
+    groups.push_back(test_group(10'000, " Open"));
+    write_groups(site.server.dir(), groups);
+    ASSERT_TRUE(site.start());
+    EXPECT_EQ(site.probe(site.bob, "r_search_group", {}, "||begin_line||||group_gid|| ||end_line||"), "10000 ");
+    const std::string forums = site.server.get("/forums").body;
+    EXPECT_HAS(forums, "href=\"/forums/10000\"");
+    EXPECT_HAS(forums, "Log in");
+    const std::string managed = site.ann.send("delete_groups", {{"cmd_admin_groups", "1"}, {"words", "Open"}}).body;
+    EXPECT_HAS(managed, "Deleted 0 group(s)");
+    EXPECT_HAS(managed, "gid=10000");
+}
+
 TEST(Subscriptions, CountWhatIsNewUntilHeEntersAndTellTheFrame) {
     group_site site;
     ASSERT_TRUE(site.start());
