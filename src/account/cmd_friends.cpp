@@ -98,7 +98,7 @@ void cmd_save_friend_prefs(chan& c) {
 const command_table commands{
     {chain::local_user, 122, "cmd_friends", match::either, cmd_friends},
     {chain::local_user, 123, "cmd_friends2", match::either, cmd_friends2},
-    {chain::local_user, 150, "cmd_save_friend_prefs", match::either, cmd_save_friend_prefs},
+    {chain::local_user, 150, "cmd_save_friend_prefs", match::either, cmd_save_friend_prefs, sent_from::own_form},
 };
 
 }  // namespace

@@ -113,7 +113,7 @@ bool cmd_login_finish(chan& c, const login_result& login) {
     if (c.client) {
         login_show(login_place::client_data, c);
     } else {
-        cmd_set_secret_cookie(session_cookie_name(user.uid), std::to_string(session.cookie_token), cookie_life::visit);
+        cmd_set_secret_cookie(session_cookie_name(user.uid), session_cookie_value(session), cookie_life::visit);
         todo_remind(session);
         login_show(login_place::main_frame, c);
     }

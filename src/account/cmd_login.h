@@ -29,6 +29,7 @@ struct session_token {
 session_token cmd_request_token();  // the field "tok"; what it lacks is 0
 
 std::string session_cookie_name(int uid);
+std::string session_cookie_value(const loggedin_entry& session);
 bool session_cookie_fits(const loggedin_entry& session, const chan& c);
 bool session_needs_cookie(const chan& c);  // a browser's; from elsewhere it always does
 // A browser keeps the cookie back when a page of another site leads here, as those of joined servers do, and on the

@@ -180,7 +180,7 @@ void r_search_user_cmd(chan& c, bool run, bool as_admin) {
     if (as_admin && !cmd_root_check()) return;
     for (const search_button& button : registered_buttons()) {
         if (!ispressed(button.name)) continue;
-        if (!as_admin || own_form_check()) button.pressed(c, as_admin);
+        if (own_form_check()) button.pressed(c, as_admin);
         return;
     }
     if (as_admin) form_add("admin_search", "true");

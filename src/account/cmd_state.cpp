@@ -103,11 +103,11 @@ void cmd_get_state(chan&) {
 
 const command_table commands{
     {chain::no_user, 27, "get_state", match::either, cmd_get_state},
-    {chain::local_user, 55, "set_status_message", match::exact, cmd_set_status_message},
+    {chain::local_user, 55, "set_status_message", match::exact, cmd_set_status_message, sent_from::own_form},
     {chain::local_user, 157, "cmd_state_idle", match::either, [](chan& c) { cmd_set_idle(c, true); }},
     {chain::local_user, 158, "cmd_state_not_idle", match::either, [](chan& c) { cmd_set_idle(c, false); }},
-    {chain::local_user, 159, "cmd_set_state", match::either, cmd_set_state},
-    {chain::local_user, 160, "cmd_set_state_new", match::either, cmd_set_state_new},
+    {chain::local_user, 159, "cmd_set_state", match::either, cmd_set_state, sent_from::own_form},
+    {chain::local_user, 160, "cmd_set_state_new", match::either, cmd_set_state_new, sent_from::own_form},
 };
 
 }  // namespace

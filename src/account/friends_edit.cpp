@@ -365,20 +365,23 @@ void r_friends_add(chan& c) {
 }
 
 const command_table commands{
-    {chain::any_user, 82, "r_friends_add", match::either, r_friends_add},
-    {chain::local_user, 3, "cmd_set_friend", match::either, cmd_set_friend},
-    {chain::local_user, 75, "cmd_delete_friends", match::either, [](chan& c) { cmd_delete_friends(c, cmd_friends); }},
-    {chain::local_user, 76, "cmd_delete_friends2", match::either, [](chan& c) { cmd_delete_friends(c, cmd_friends2); }},
-    {chain::local_user, 77, "cmd_save_friends", match::either, [](chan& c) { cmd_delete_friends(c, cmd_friends2); }},
-    {chain::local_user, 90, "u_ignore_add", match::either, u_ignore_add},
-    {chain::local_user, 91, "u_ignore_del", match::either, u_ignore_del},
-    {chain::local_user, 114, "set_contacted", match::exact, cmd_set_contacted},
-    {chain::local_user, 118, "u_friends_add", match::either, cmd_friends_add},
-    {chain::local_user, 119, "r_friends_add", match::either, r_friends_add},
-    {chain::local_user, 120, "u_friends_del", match::either, cmd_friends_del},
-    {chain::local_user, 121, "del_friend", match::either, cmd_del_friend},
-    {chain::local_user, 124, "cmd_add_all_friends", match::either, cmd_add_all_friends},
-    {chain::local_user, 125, "add_friend_and_do", match::exact, cmd_add_friend_and_do},
+    {chain::any_user, 82, "r_friends_add", match::either, r_friends_add, sent_from::own_form},
+    {chain::local_user, 3, "cmd_set_friend", match::either, cmd_set_friend, sent_from::own_form},
+    {chain::local_user, 75, "cmd_delete_friends", match::either, [](chan& c) { cmd_delete_friends(c, cmd_friends); },
+     sent_from::own_form},
+    {chain::local_user, 76, "cmd_delete_friends2", match::either, [](chan& c) { cmd_delete_friends(c, cmd_friends2); },
+     sent_from::own_form},
+    {chain::local_user, 77, "cmd_save_friends", match::either, [](chan& c) { cmd_delete_friends(c, cmd_friends2); },
+     sent_from::own_form},
+    {chain::local_user, 90, "u_ignore_add", match::either, u_ignore_add, sent_from::own_form},
+    {chain::local_user, 91, "u_ignore_del", match::either, u_ignore_del, sent_from::own_form},
+    {chain::local_user, 114, "set_contacted", match::exact, cmd_set_contacted, sent_from::own_form},
+    {chain::local_user, 118, "u_friends_add", match::either, cmd_friends_add, sent_from::own_form},
+    {chain::local_user, 119, "r_friends_add", match::either, r_friends_add, sent_from::own_form},
+    {chain::local_user, 120, "u_friends_del", match::either, cmd_friends_del, sent_from::own_form},
+    {chain::local_user, 121, "del_friend", match::either, cmd_del_friend, sent_from::own_form},
+    {chain::local_user, 124, "cmd_add_all_friends", match::either, cmd_add_all_friends, sent_from::own_form},
+    {chain::local_user, 125, "add_friend_and_do", match::exact, cmd_add_friend_and_do, sent_from::own_form},
 };
 
 }  // namespace

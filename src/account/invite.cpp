@@ -190,7 +190,7 @@ void r_invite_user(chan&) {
 const command_table commands{
     {chain::local_user, 92, "cmd_invite_user", match::either, cmd_invite_user},
     {chain::local_user, 93, "r_invite_user", match::either, r_invite_user},
-    {chain::local_user, 94, "r_invite_user_send_email", match::either, r_invite_user_send_email},
+    {chain::local_user, 94, "r_invite_user_send_email", match::either, r_invite_user_send_email, sent_from::own_form},
 };
 
 }  // namespace

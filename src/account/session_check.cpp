@@ -10,6 +10,7 @@
 #include "account/session_vars.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "base/outside.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/identity.h"
@@ -94,9 +95,13 @@ std::string session_cookie_name(int uid) {
     return std::string(session_cookie) + std::to_string(uid);
 }
 
+std::string session_cookie_value(const loggedin_entry& session) {
+    return std::to_string(int64_t{session.cookie_token_high} << 31 | session.cookie_token);
+}
+
 bool session_cookie_fits(const loggedin_entry& session, const chan& c) {
     return session.cookie_token != 0 &&
-           str_to_int(cookie_find(&c, session_cookie_name(session.uid))) == session.cookie_token;
+           secret_equal(cookie_find(&c, session_cookie_name(session.uid)), session_cookie_value(session));
 }
 
 bool session_needs_cookie(const chan& c) {
@@ -122,7 +127,7 @@ std::string session_second_address(const chan& c) {
 // No token comes with it, so here a cookie can be guessed like a password, and counts like one. The browser forgets one
 // that is out of date, which would count each time.
 loggedin_entry* session_of_browser(chan& c) {
-    const std::string address = pass_fail_address(c);
+    const std::string origin = pass_fail_origin(c);
     std::string_view rest = c.head ? std::string_view(c.head->cookie) : "";
     int tried = 0;
     while (const text_piece cookie = token_next(rest, " ;,")) {
@@ -130,9 +135,9 @@ loggedin_entry* session_of_browser(chan& c) {
         loggedin_entry* session = user_find_online(str_to_int(cookie->substr(session_cookie.size())));
         if (!session || session->cookie_token == 0 || session->client_ip != lib_ip_to_int(chan_remote_ip(c))) continue;
         if (tried++ == max_sessions_tried) break;
-        if (pass_fail_recent(address, session->user)) continue;
+        if (pass_fail_recent(origin, session->user)) continue;
         if (session_cookie_fits(*session, c)) return session;
-        pass_fail_add(address, session->user);
+        pass_fail_add(origin, session->user);
         cmd_drop_cookie(session_cookie_name(session->uid));
     }
     return nullptr;

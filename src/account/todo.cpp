@@ -95,7 +95,7 @@ void cmd_save_todo(chan&) {
 
 const command_table commands{
     {chain::local_user, 52, "todo", match::exact, cmd_todo},
-    {chain::local_user, 54, "save_todo", match::exact, cmd_save_todo},
+    {chain::local_user, 54, "save_todo", match::exact, cmd_save_todo, sent_from::own_form},
 };
 
 }  // namespace

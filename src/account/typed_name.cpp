@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "account/cmd_user.h"
 #include "account/user_search.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "core/identity.h"
 #include "hosts/hosts.h"
 #include "user_groups/ugroup.h"
 #include "users/user_login.h"
@@ -15,6 +17,8 @@
 #include "web/tpl.h"
 
 namespace {
+
+constexpr size_t max_bearers = 20;  // from whom anybody chooses
 
 bool is_same(const name_bearer& a, const name_bearer& b) {
     return a.is_ugroup == b.is_ugroup && friend_is(a.who, b.who.hid, b.who.uid, b.who.address);
@@ -36,6 +40,12 @@ std::string detail_of(const name_bearer& bearer) {
     return lang_stringf("user group %d of %s", who.uid, whose.c_str());
 }
 
+// An address itself stands beside the user who logs in with it.
+std::string name_of(const name_bearer& bearer) {
+    const friend_entry& who = bearer.who;
+    return who.uid == outside_uid && who.display == who.address ? lang_get("outside this server") : who.display;
+}
+
 }  // namespace
 
 known_names typed_name_known(bool with_ugroups) {
@@ -51,30 +61,53 @@ known_names typed_name_known(bool with_ugroups) {
     return known;
 }
 
+bool typed_address_is_taken(std::string_view address) {
+    const Uinf* user =
+        kalto_users_can_send_email() && cmd_users_can_create_accounts() ? user_find_login(address) : nullptr;
+    return user && !user_checked_elsewhere(*user);
+}
+
 std::vector<name_bearer> typed_name_bearers(const known_names& known, std::string_view name, bool is_address) {
     std::vector<name_bearer> bearers;
+    bool knows_one = false;
     const auto add = [&](const friend_entry& who, bool is_ugroup = false) {
         const name_bearer bearer{who, is_ugroup};
-        if (std::ranges::none_of(bearers, [&](const name_bearer& each) { return is_same(each, bearer); }))
+        if (bearers.size() < max_bearers &&
+            std::ranges::none_of(bearers, [&](const name_bearer& each) { return is_same(each, bearer); }))
             bearers.push_back(bearer);
     };
-    if (const Uinf* user = user_find_login(name)) add(friend_of_user(*user));
-    if (is_address && !bearers.empty()) return bearers;
+    if (const Uinf* user = user_find_login(name)) {
+        add(friend_of_user(*user));
+        knows_one = (user->hid == cmd_cur_hid() && user->uid == cmd_cur_uid()) ||
+                    user_list_find(known.friends, user->hid, user->uid);
+    }
+    if (is_address && !bearers.empty()) {
+        if (!knows_one && typed_address_is_taken(name)) add(friend_temp_create2(host_id(), outside_uid, name, name));
+        return bearers;
+    }
 
     for (size_t n = 0; n < known.friends.size(); n++) {
-        friend_entry each = known.friends[n];
-        const bool is_called = equal_nocase(each.display, name) || equal_nocase(known.shown[n], name);
-        each.display = known.shown[n];
+        const friend_entry& each = known.friends[n];
         const bool has_address = equal_nocase(each.address, name);
-        if (is_address ? has_address && each.uid > 0 : has_address || is_called) add(each);
+        const bool is_called = equal_nocase(each.display, name) || equal_nocase(known.shown[n], name);
+        if (is_address ? !has_address || each.uid <= 0 : !has_address && !is_called) continue;
+        knows_one = true;
+        friend_entry shown = each;
+        shown.display = known.shown[n];
+        add(shown);
     }
     if (is_address) return bearers;
     for (const friend_entry& each : known.ugroups)
         if (equal_nocase(each.display, name)) add(each, true);
     if (bearers.size() > 1) std::erase_if(bearers, is_out_of_reach);
-    if (!bearers.empty() || cmd_cur_local_uid() <= 0) return bearers;
-    if (const auto one = user_search_in_time(name, user_displayed_as))
-        add(friend_temp_create2(one->hid, one->uid, one->display, cmd_full_username(one->hid, one->uid)));
+    if ((knows_one && !bearers.empty()) || cmd_cur_local_uid() <= 0) return bearers;
+
+    // Whoever has taken the name of somebody else, or called a user group so, does not get what is meant for him.
+    const std::vector<found_user> shown = user_search_in_time(name, user_displayed_as);
+    if (bearers.empty() && shown.size() > 1) return bearers;
+    for (const found_user& each : shown)
+        add(friend_temp_create2(each.hid, each.uid, each.display, cmd_full_username(each.hid, each.uid)));
+    if (bearers.size() > 1) std::erase_if(bearers, is_out_of_reach);
     return bearers;
 }
 
@@ -82,7 +115,7 @@ void name_bearer_set_vars(const name_bearer& bearer) {
     const friend_entry& who = bearer.who;
     tpl_set_int("bearer_hid", who.hid);
     tpl_set_int("bearer_uid", who.uid);
-    tpl_set("bearer_name", who.display);
+    tpl_set("bearer_name", name_of(bearer));
     tpl_set("bearer_detail", detail_of(bearer));
     tpl_set_on("bearer_is_friend",
                !bearer.is_ugroup && user_is_friend(cmd_cur_local_uid(), who.hid, who.uid, who.address));
@@ -95,7 +128,7 @@ std::string typed_name_shared(std::string_view name) {
 std::string typed_name_question(std::string_view name, const std::vector<name_bearer>& bearers) {
     std::vector<std::string> people;
     for (const name_bearer& each : bearers)
-        people.push_back(each.is_ugroup ? each.who.display + " (" + detail_of(each) + ")"
-                                        : detail_of(each) + " (" + each.who.display + ")");
+        people.push_back(each.is_ugroup ? name_of(each) + " (" + detail_of(each) + ")"
+                                        : detail_of(each) + " (" + name_of(each) + ")");
     return typed_name_shared(name) + " " + lang_stringf("Did you mean: %s?", str_join(people, ", ").c_str());
 }

@@ -24,10 +24,15 @@ struct known_names {
 
 known_names typed_name_known(bool with_ugroups);
 
-// Whoever logs in with that name, and those in `known` who have it. Only if there are none, the one other user who is
-// displayed so. An address means nobody but the user who logs in with it, or has it as his full user name: without one,
-// the address itself. Nobody comes twice.
+// Whoever logs in with that name, and those in `known` who have it. If none of them is a friend, also others who are
+// displayed so; but only one, where nobody else has the name. An address means the user who logs in with it, or has it
+// as his full user name: without one, the address itself, which is also among them if a stranger has taken it. Nobody
+// comes twice, and no more than a few.
 std::vector<name_bearer> typed_name_bearers(const known_names& known, std::string_view name, bool is_address);
+
+// Whether a user logs in with that address or phone number who need not be its owner: where people sign up, they
+// choose such names themselves.
+bool typed_address_is_taken(std::string_view address);
 
 // For a row: bearer_hid, bearer_uid, bearer_name, bearer_detail (what tells him from the others), bearer_is_friend.
 void name_bearer_set_vars(const name_bearer& bearer);

@@ -158,14 +158,14 @@ void user_search_run(chan& c, user_search search, const std::function<void(const
         });
 }
 
-std::optional<found_user> user_displayed_as(std::string_view name) {
+std::vector<found_user> user_displayed_as(std::string_view name) {
     const user_search searcher{.hid = cmd_cur_hid(), .uid = cmd_cur_uid()};
     std::vector<found_user> people;
     user_for_each_displayed(name, [&](const Uinf& user) {
         if (may_find(searcher, user)) people.push_back(user_search_result(searcher, user));
-        return people.size() < 2;
+        return people.size() < max_suggestions;
     });
-    return people.size() == 1 ? std::optional(people.front()) : std::nullopt;
+    return people;
 }
 
 std::string user_name_advice(std::string_view name) {

@@ -47,10 +47,11 @@ turn_work user_search_local(user_search search, std::function<void(const user_se
 // the request is parked, and its variables are gone when `done` is called.
 void user_search_run(chan& c, user_search search, const std::function<void(const user_search&)>& done);
 
-// For a name that somebody has typed, and that is nobody's user name. With user_search_in_time they find nothing once
-// the request has taken too much of everybody's time.
-std::optional<found_user> user_displayed_as(std::string_view name);  // the only one whom the current user may find so
-// Whom it may mean, or how to search. For the one answer: it is a search, which ends early when it takes too long.
+// For a name that somebody has typed. With user_search_in_time they find nothing once the request has taken too much of
+// everybody's time.
+std::vector<found_user> user_displayed_as(std::string_view name);  // whom the current user may find so; the first few
+// Whom one that nobody has may mean, or how to search. For the one answer: it is a search, which ends early when it
+// takes too long.
 std::string user_name_advice(std::string_view name);
 template <class result>
 result user_search_in_time(std::string_view name, result (*search)(std::string_view)) {

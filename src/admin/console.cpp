@@ -33,7 +33,7 @@ enum class console_login { accepted, first_use, blocked, wrong_address, no_crede
 
 console_login login_of(chan& c) {
     if (console_is_unclaimed()) return console_login::first_use;
-    if (pass_fail_recent(pass_fail_address(c), console_user)) return console_login::blocked;
+    if (pass_fail_recent(pass_fail_origin(c), console_user)) return console_login::blocked;
     if (users_num_total_local() > 0 && !lib_ip_from_match(c.fd, ini_get(setting::admin_from)))
         return console_login::wrong_address;
     const auto given = cmd_web_admin_decode_basic(c.head ? c.head->authorization : "");
@@ -56,7 +56,7 @@ void refuse(chan& c, console_login login) {
     case console_login::blocked:
         return cmd_ok_lang(false, "Too many recent failed logins. Try again in 10 minutes or restart the server.");
     case console_login::wrong_address: return cmd_refuse_admin_address(c);
-    case console_login::wrong_credentials: pass_fail_add(pass_fail_address(c), console_user); [[fallthrough]];
+    case console_login::wrong_credentials: pass_fail_add(pass_fail_origin(c), console_user); [[fallthrough]];
     case console_login::no_credentials: return ask_for_credentials();
     }
 }

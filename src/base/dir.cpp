@@ -6,7 +6,6 @@
 #include <cstdio>
 
 #include "base/disk_use.h"
-#include "base/dlib.h"
 #include "base/emsg.h"
 #include "base/wild.h"
 

@@ -106,7 +106,7 @@ void lib_timer_clear(lib_timer& timer) {
 }
 
 void lib_set_time_offset(int seconds) {
-    dmsg("Set now offset=%d\n", seconds);
+    if (log_debug()) dmsg("Set now offset=%d\n", seconds);
     previous_offset_s = user_offset_s;
     user_offset_s = seconds;
 }

@@ -198,7 +198,7 @@ const command_table commands{
     {chain::any_user, 45, "chat_list", match::either, cmd_chat_list},
     {chain::any_user, 68, "r_chat_list", match::either, cmd_chat_list},
     {chain::any_user, 90, "cmd_chat_idle", match::either, cmd_chat_idle},
-    {chain::local_user, 53, "save_chat_transcript", match::exact, cmd_save_chat_transcript},
+    {chain::local_user, 53, "save_chat_transcript", match::exact, cmd_save_chat_transcript, sent_from::own_form},
     {chain::local_user, 129, "r_chat_list", match::either, cmd_chat_list},
     {chain::local_user, 149, "cmd_chat_leave", match::either, cmd_chat_leave},
 };

@@ -27,6 +27,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/visit_pass.h"
 
 namespace {
 
@@ -54,7 +55,11 @@ user_result cmd_chat_invite_user_local(const invitation& to, int uid) {
         return refused(lang_get("recipient is not online"));
     if (user_is_ignoring(uid, from.hid, from.uid, from.display)) return refused(lang_get("recipient is ignoring you"));
     const bool is_ours = to.room_hid == host_id();
-    if (user_is_not_accepting(uid, from.hid, from.uid, from.display, is_ours && from.hid == host_id()))
+    // A third server's user can be anybody whom the room's server has named, so he is nobody's friend here.
+    const bool is_vouched_for = is_ours || from.hid == to.room_hid || from.hid == host_id();
+    if ((is_vouched_for ? user_is_not_accepting(uid, from.hid, from.uid, from.display, is_ours && from.hid == host_id())
+                        : user_is_not_accepting(uid, to.room_hid, 0, "", false)) ||
+        (from.hid == host_id() && !user_can_communicate_with(from.uid, uid)))
         return refused(lang_get("recipient does not accept messages from you"));
 
     std::string record =
@@ -115,7 +120,12 @@ void cmd_web_chat_invite(chan& c) {
     cmd_chat_users(c);
 }
 
-// The room is on the server that tells us, wherever the inviter has his account.
+// The room is on the server that tells us, wherever the inviter has his account. One of ours must have been there.
+bool may_be_inviter(const invitation& to, int invited_uid) {
+    const talk_party& from = to.inviter;
+    return from.hid != host_id() || (from.uid != invited_uid && visit_is_noted(from.uid, to.room_hid));
+}
+
 void cmd_remote_chat_invite(chan&) {
     const invitation to{form_find_int("tid"),
                         form_find_int("host_id"),
@@ -123,8 +133,10 @@ void cmd_remote_chat_invite(chan&) {
                         one_line(form_find("group_display")),
                         {form_find_int("from_hid"), form_find_int("from_uid"), one_line(form_find("from_display"))},
                         one_line(form_find("to_display"))};
-    if (const user_result result = cmd_chat_invite_user_local(to, form_find_int("to_uid")); !result.ok)
-        imsg("Invitation %d of server %d is not delivered - %s\n", to.id, to.room_hid, result.text.c_str());
+    const int uid = form_find_int("to_uid");
+    const user_result result =
+        may_be_inviter(to, uid) ? cmd_chat_invite_user_local(to, uid) : refused("its inviter has never been there");
+    if (!result.ok) imsg("Invitation %d of server %d is not delivered - %s\n", to.id, to.room_hid, result.text.c_str());
     hprint("1 ok\r\n");
 }
 
@@ -134,10 +146,12 @@ void set_ignoring(chan& c, bool on) {
 }
 
 const command_table commands{
-    {chain::any_user, 6, "chat_invite", match::either, cmd_chat_invite},
-    {chain::any_user, 7, "web_chat_invite", match::either, cmd_web_chat_invite},
-    {chain::any_user, 91, "cmd_start_ignore", match::either, [](chan& c) { set_ignoring(c, true); }},
-    {chain::any_user, 92, "cmd_stop_ignore", match::either, [](chan& c) { set_ignoring(c, false); }},
+    {chain::any_user, 6, "chat_invite", match::either, cmd_chat_invite, sent_from::own_form},
+    {chain::any_user, 7, "web_chat_invite", match::either, cmd_web_chat_invite, sent_from::own_form},
+    {chain::any_user, 91, "cmd_start_ignore", match::either, [](chan& c) { set_ignoring(c, true); },
+     sent_from::own_form},
+    {chain::any_user, 92, "cmd_stop_ignore", match::either, [](chan& c) { set_ignoring(c, false); },
+     sent_from::own_form},
 };
 
 const host_command_table host_commands{

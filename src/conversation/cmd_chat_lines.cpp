@@ -22,6 +22,7 @@
 #include "discussions/item_text.h"
 #include "discussions/member_rights.h"
 #include "users/rooms.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"
@@ -106,7 +107,7 @@ void set_file_vars(int gid, int fid, const std::string& name) {
 }
 
 void set_line_vars(const chan& c, int gid, const idx_item& line) {
-    const bool is_mine = item_is_from(line, cur.user.hid, cur.user.uid), is_dated = line.date != 0;
+    const bool is_mine = item_is_author(line, cur.user.hid, cur.user.uid), is_dated = line.date != 0;
     tpl_set("message", cmd_chat_get_subject(c, gid, line));
     tpl_set_int("message_id", line.number);
     tpl_set("user_name", line.from);
@@ -161,6 +162,7 @@ void cmd_chat_items(chan&) {
 }
 
 void accept_listed_lines(int gid) {
+    if (!is_from_own_form()) return;
     for (int k = 0; const int n = std::max(form_find_int("accept_mid" + std::to_string(k)), 0); k++)
         if (refusal why = cmd_chat_moderate_mid(gid, n, true))
             imsg("Line %d of room %d is not accepted - %s\n", n, gid, why->c_str());

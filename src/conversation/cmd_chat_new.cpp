@@ -69,7 +69,7 @@ const command_table commands{
     {chain::any_user, 42, "cmd_chat_config", match::either,
      [](chan& c) { cmd_chat_config_num(c, form_find_int("gid"), false); }},
     {chain::local_user, 131, "cmd_newchat", match::either, [](chan& c) { cmd_newchat(c, false); }},
-    {chain::local_user, 137, "r_newchat", match::either, [](chan& c) { r_newchat(c, false); }},
+    {chain::local_user, 137, "r_newchat", match::either, [](chan& c) { r_newchat(c, false); }, sent_from::own_form},
     {chain::local_user, 146, "r_random_chat", match::either,
      [](chan&) { cmd_ok(false, "Random Chat not implemented"); }},
 };

@@ -177,10 +177,10 @@ void cmd_chat_moderate(bool accept) {
 }
 
 const command_table commands{
-    {chain::any_user, 40, "cmd_chat_said", match::either, cmd_chat_say},
-    {chain::any_user, 70, "cmd_chat_say", match::either, cmd_chat_say},
-    {chain::local_user, 8, "chat_accept", match::exact, [](chan&) { cmd_chat_moderate(true); }},
-    {chain::local_user, 9, "chat_delete", match::exact, [](chan&) { cmd_chat_moderate(false); }},
+    {chain::any_user, 40, "cmd_chat_said", match::either, cmd_chat_say, sent_from::own_form},
+    {chain::any_user, 70, "cmd_chat_say", match::either, cmd_chat_say, sent_from::own_form},
+    {chain::local_user, 8, "chat_accept", match::exact, [](chan&) { cmd_chat_moderate(true); }, sent_from::own_form},
+    {chain::local_user, 9, "chat_delete", match::exact, [](chan&) { cmd_chat_moderate(false); }, sent_from::own_form},
 };
 
 }  // namespace

@@ -16,6 +16,7 @@
 #include "shell/main_frame.h"
 #include "users/loggedin.h"
 #include "users/user_prefs.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/decode.h"
 #include "web/form.h"
@@ -151,7 +152,7 @@ void cmd_talk_saying(chan&) {
 void cmd_talk_refresh(chan&) {
     const int id = asked_talk();
     if (!talk_check(id)) return;
-    if (form_def("web_id")) {
+    if (form_def("web_id") && is_from_own_form()) {
         talk_saying(id, cur.user.hid, cur.user.uid, form_find_int("web_id"), typed("saying"));
         if (form_value_specified("talk_show_typing")) keep_show_typing();
     }
@@ -192,10 +193,10 @@ const command_table commands{
     {chain::any_user, 2, "cmd_talk_refresh", match::either, cmd_talk_refresh},
     {chain::any_user, 8, "cmd_talk_him", match::either, cmd_talk_him},
     {chain::any_user, 9, "cmd_talk_me", match::either, cmd_talk_me},
-    {chain::any_user, 10, "cmd_talk_say", match::either, cmd_talk_say},
+    {chain::any_user, 10, "cmd_talk_say", match::either, cmd_talk_say, sent_from::own_form},
     {chain::any_user, 11, "cmd_talk_data", match::either, cmd_talk_data},
     {chain::any_user, 12, "cmd_talk_listen", match::either, cmd_talk_listen},
-    {chain::any_user, 13, "cmd_talk_saying", match::either, cmd_talk_saying},
+    {chain::any_user, 13, "cmd_talk_saying", match::either, cmd_talk_saying, sent_from::own_form},
     {chain::local_user, 148, "cmd_talk_leave", match::either, cmd_talk_leave},
 };
 

@@ -23,6 +23,7 @@
 #include "users/loggedin_news.h"
 #include "users/online.h"
 #include "users/user_table.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/cmd.h"
 #include "web/form.h"
@@ -114,6 +115,8 @@ int talk_to_go_on(const chan& c, const talk_requester& me, const talk_party& par
 
 void cmd_u_talk(chan& c) {
     if (!local_check()) return;
+    // For a visitor who asks for support it is the first page, and so a link.
+    if (!uinfo_is_guest(cmd_cur_inf()) && !own_form_check()) return;
     const talk_requester me{cur.user.hid, cur.user.uid, cur.user.display};
     const std::optional<talk_party> partner = find_partner(c, me);
     if (!partner) return;
@@ -242,8 +245,8 @@ void cmd_guest_talk(chan&) {
 
 const command_table commands{
     {chain::no_user, 21, "cmd_guest_talk", match::either, cmd_guest_talk},
-    {chain::local_user, 109, "cmd_request_accept", match::either, cmd_request_accept},
-    {chain::local_user, 110, "cmd_request_decline", match::either, cmd_request_decline},
+    {chain::local_user, 109, "cmd_request_accept", match::either, cmd_request_accept, sent_from::own_form},
+    {chain::local_user, 110, "cmd_request_decline", match::either, cmd_request_decline, sent_from::own_form},
     {chain::local_user, 117, "u_talk", match::either, cmd_u_talk},
 };
 

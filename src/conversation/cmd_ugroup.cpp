@@ -238,7 +238,7 @@ void cmd_ugroup_send(chan& c) {
 
 const command_table commands{
     {chain::any_user, 78, "r_ugroup_adding", match::either,
-     [](chan& c) { r_ugroup_adding(c, cur.user.isroot && form_def("admin_search")); }},
+     [](chan& c) { r_ugroup_adding(c, cur.user.isroot && form_def("admin_search")); }, sent_from::own_form},
     {chain::any_user, 97, "cmd_ugroups", match::either, [](chan&) { cmd_ok_lang(false, "Not implemented"); }},
     {chain::any_user, 99, "cmd_new_ugroup", match::either, [](chan& c) { cmd_new_ugroup(c, false); }},
     {chain::any_user, 100, "cmd_get_ugroup", match::either, [](chan& c) { cmd_get_ugroup(c, false); }},

@@ -115,9 +115,9 @@ void cmd_ugroup_search_cb(const friend_list& hits, bool admin) {
 
 const command_table commands{
     {chain::any_user, 98, "cmd_ugroup_list", match::either, cmd_ugroup_list},
-    {chain::any_user, 103, "cmd_ugroup_list_save", match::either, cmd_ugroup_list_save},
+    {chain::any_user, 103, "cmd_ugroup_list_save", match::either, cmd_ugroup_list_save, sent_from::own_form},
     {chain::any_user, 104, "cmd_ugroup_search", match::either, [](chan& c) { cmd_ugroup_search(c, false); }},
-    {chain::any_user, 105, "cmd_ugroup_join", match::either, cmd_ugroup_join},
+    {chain::any_user, 105, "cmd_ugroup_join", match::either, cmd_ugroup_join, sent_from::own_form},
 };
 
 }  // namespace

@@ -118,16 +118,23 @@ void take_rows(ugroup_edit& edit) {
     }
 }
 
-bool take_owner(ugroup_edit& edit) {
+// A group speaks with its owner's rights and counts among his: nobody is given one by a stranger.
+bool may_hand_over_to(int uid) {
+    return cur.user.isroot || uid == cur.user.uid || user_is_friend(uid, host_id(), cur.user.uid, "");
+}
+
+refusal take_owner(ugroup_edit& edit) {
     const int uid = form_find_int("change_creator");
-    if (!edit.manages || !cur.user.local || uid <= 0) return true;
+    if (!edit.manages || !cur.user.local || uid <= 0) return {};
     const umember* heir = edit.list.find(host_id(), uid);
-    if (!heir || (heir->flags & umember_flag::deleted)) return false;
+    if (!heir || (heir->flags & umember_flag::deleted)) return lang_get("New owner must be an existing member");
+    if (uid != edit.group.creator && !may_hand_over_to(uid))
+        return lang_get("Only somebody who has you among his friends can become the owner");
     // It has made friends in the name of the old owner. Whether it does so in his is for him to say.
     if (uid != edit.group.creator && !cur.user.isroot) edit.group.flags &= ~ugroup_flag::is_add_friends;
     edit.group.creator = uid;
     umembers_set(edit.list, host_id(), uid, std::string(heir->display), heir->flags | umember_flag::of_creator, false);
-    return true;
+    return {};
 }
 
 // ---- Checks and storing
@@ -203,9 +210,9 @@ refusal save_do(ugroup_edit& edit) {
     const bool can_be_friends =
         ugroup_queue_friends(edit.group, were_friends ? edit.before : umember_list(), edit.list);
 
-    const bool has_owner = take_owner(edit);
+    const refusal no_owner = take_owner(edit);
     if (refusal why = check_edit(edit)) return why;
-    if (!has_owner) return lang_get("New owner must be an existing member");
+    if (no_owner) return no_owner;
     if (!can_be_friends && edit.manages) return too_many_friends();
     if (edit.manages) edit.group.flags = with_flags(edit.group.flags, ugroup_flag::is_public, is_known_to_others(edit));
     mark_whom_to_tell(edit);
@@ -261,7 +268,8 @@ void answer_save(chan& c, int ugid, const std::string& action, bool admin) {
 }
 
 const command_table commands{
-    {chain::any_user, 101, "cmd_ugroup_save", match::either, [](chan& c) { cmd_ugroup_save(c, false); }},
+    {chain::any_user, 101, "cmd_ugroup_save", match::either, [](chan& c) { cmd_ugroup_save(c, false); },
+     sent_from::own_form},
 };
 
 }  // namespace

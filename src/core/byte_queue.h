@@ -12,6 +12,7 @@ public:
     std::string_view view() const { return std::string_view(bytes_).substr(start_); }  // valid until the next change
     size_t size() const { return bytes_.size() - start_; }
     bool empty() const { return size() == 0; }
+    size_t memory() const { return bytes_.capacity(); }
 
     void append(std::string_view more) {
         if (start_ > size() || (start_ > 0 && size() <= moved_bytes)) {

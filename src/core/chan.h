@@ -126,6 +126,7 @@ struct chan {
     byte_queue input;            // the read callback drops what it has used
     bool input_backlog = false;  // what the input holds must wait (chan_loop.h); nothing is read meanwhile
     bool input_ended = false;    // the peer sends no more, but still gets his answer
+    size_t gathered_bytes = 0;   // of a text that has not come to its end, which its protocol keeps
     byte_queue output;           // only chan_send adds to it
     std::string output_behind;   // what on_drained sends piece by piece
     bool secret_output = false;  // while set, the tcp_data log gets only the size of what is sent

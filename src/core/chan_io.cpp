@@ -178,8 +178,8 @@ bool chan_readin(chan& c) {
     int count = c.ssl_state ? tcp_ssl_read(*c.ssl_state, room) : tcp_read(c.fd, room);
     if (count < 0) {
         dmsg("chan %d closed on read\n", c.id);
-        // Some close only their sending side behind the last request, and read on.
-        c.input_ended = c.accepted && c.sending() && !c.head && !c.waiting;
+        // Some close only their sending side behind the last request, and read on. A server whose link ends has gone.
+        c.input_ended = c.accepted && !c.server_link && c.sending() && !c.head && !c.waiting;
         if (c.input_ended)
             c.keep_alive = false;
         else
@@ -191,8 +191,9 @@ bool chan_readin(chan& c) {
         c.last_activity = c.last_read = time_now();
         c.input.append(bytes);
         log_received(c, count);
+        chan_count_input(count);
     }
-    return true;
+    return c.is_open();
 }
 
 size_t chan_max_in_bytes() {

@@ -182,6 +182,7 @@ void serve_due() {
 }
 
 void serve_turns(std::vector<waiter>& line, void (*serve_one)(chan&)) {
+    if (line.empty()) return;
     begin_stage();
     for (size_t left = line.size(); left > 0 && !stage_is_over(); left--) {
         const auto next = std::ranges::min_element(line, comes_before);

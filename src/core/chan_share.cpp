@@ -19,13 +19,17 @@ namespace {
 constexpr size_t most_unread_bytes = 64 * 1024 * 1024;           // by everybody
 constexpr size_t too_many_unread_bytes = 4 * most_unread_bytes;  // then slow readers lose their replies too
 constexpr size_t caller_unread_bytes = 64 * 1024;                // by one address, once there is more than the first
+constexpr size_t most_unfinished_bytes = 256 * 1024 * 1024;      // that have come, from everybody
+constexpr size_t least_unfinished_requests = 16;                 // if the settings allow larger ones
+constexpr size_t unfinished_seen_every_bytes = most_unfinished_bytes / 16;
 constexpr int deaf_after_s = 10;                // a phone that changes its network pauses for some seconds
 constexpr int deaf_and_in_the_way_after_s = 3;  // others of its address wait until somebody reads or goes
 constexpr double forgotten_ms = 0.01;
 
 std::unordered_map<uint32_t, std::shared_ptr<chan_caller>> callers;  // by address, in network order
 size_t unread_bytes = 0;
-double charged_ms = 0;  // to anybody, since the start
+size_t uncounted_bytes = 0;  // that have come since the unfinished ones were counted
+double charged_ms = 0;       // to anybody, since the start
 const chan_charge* innermost = nullptr;
 bool memory_is_due = false;
 
@@ -48,6 +52,25 @@ void end_largest(std::vector<chan*> channels, size_t until_unread_bytes) {
         imsg("Ending channel %d, which leaves %d bytes unread\n", c->id, static_cast<int>(chan_out_size(*c)));
         chan_end(*c);
     }
+}
+
+size_t input_memory(const chan& c) {
+    return c.input.memory() + c.body.capacity() + c.gathered_bytes;
+}
+
+// The largest one of the address that has most; null while all together are no more than that.
+chan* too_large_unfinished(size_t most_bytes) {
+    std::vector<chan*> channels = chan_getlist();
+    std::erase_if(channels, [](const chan* c) { return !c->caller || !c->is_open(); });
+    std::unordered_map<const chan_caller*, size_t> shares;
+    size_t bytes = 0;
+    for (const chan* c : channels) {
+        bytes += input_memory(*c);
+        shares[c->caller.get()] += input_memory(*c);
+    }
+    if (bytes <= most_bytes) return nullptr;
+    return *std::ranges::max_element(
+        channels, {}, [&](const chan* c) { return std::pair(shares[c->caller.get()], input_memory(*c)); });
 }
 
 // False when there is none that could go.
@@ -108,6 +131,18 @@ void chan_drop_output(chan& c) {
     c.output.clear();
     c.output_behind.clear();
     chan_count_output(c);
+}
+
+void chan_count_input(size_t count) {
+    uncounted_bytes += count;
+    if (uncounted_bytes < unfinished_seen_every_bytes) return;
+    uncounted_bytes = 0;
+    const size_t most_bytes = std::max(most_unfinished_bytes, least_unfinished_requests * chan_max_in_bytes());
+    while (chan* c = too_large_unfinished(most_bytes)) {
+        imsg("Ending channel %d, which has sent %d bytes without an end\n", c->id, static_cast<int>(input_memory(*c)));
+        chan_end(*c);
+        memory_is_due = true;
+    }
 }
 
 bool chan_must_read_first(const chan_caller& caller) {

@@ -1,4 +1,4 @@
-// chan_share.h: what each address that calls us takes from all others: the loop's time, memory for replies that it does
+// chan_share.h: what each address that calls us takes from all others: the loop's time, memory for what it sends or does
 // not read, and places. The loop serves whoever has taken least (chan_loop.h). Who takes too much waits, and loses
 // connections that are of no use to him.
 //
@@ -43,6 +43,9 @@ std::shared_ptr<chan_caller> chan_payer();  // of the innermost charge that runs
 
 void chan_count_output(chan& c);  // after every change of c.output
 void chan_drop_output(chan& c);   // which will not go any more
+// After bytes have come. When the requests and texts that have not come to their end take too much memory, the largest
+// of the address that has most of it are ended.
+void chan_count_input(size_t count);
 // True while all together have left too much unread, and this one's address a good part of it: until it reads, it is
 // sent nothing new.
 bool chan_must_read_first(const chan_caller& caller);

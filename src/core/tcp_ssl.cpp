@@ -21,7 +21,7 @@ namespace {
 
 constexpr int certificate_days = 3650;
 constexpr int most_errors_logged = 100;
-constexpr size_t most_bytes_per_write = 5'000'000;
+constexpr size_t most_bytes_per_write = 128 * 1024;  // the library says nothing of a write before all of it has gone
 constexpr const char* ie_bug_fix_ciphers = "ALL:!ADH:!EXPORT56:RC4+RSA:+HIGH:+MEDIUM:+LOW:+SSLv2:+EXP";
 
 // Null when making them failed.

@@ -21,6 +21,7 @@
 #include "users/current_user.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
+#include "web/admin_rights.h"
 #include "web/decode.h"
 #include "web/form.h"
 #include "web/lang.h"
@@ -295,6 +296,7 @@ std::string article_back_ref(int gid, int n) {
 // ---- The reader's choices
 
 bool cmd_check_group_options_changing(int gid) {
+    if (!is_from_own_form()) return true;  // a link may have such fields too
     bool saved = cmd_cur_uid() < 1 || !form_def("is_send_prefs") || store_notices(gid);
     const bool has_boxes = std::ranges::any_of(option_boxes, form_def, &option_box::section);
     if (has_boxes && cmd_cur_local_uid() > 0) saved &= store_options(cmd_cur_uid());

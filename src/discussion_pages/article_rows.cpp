@@ -181,5 +181,5 @@ int article_indent(const thread_node& row) {
 }
 
 bool article_is_new(const thread_node& row) {
-    return !row.read && !cmd_is_visitor() && !item_is_from(row.item, cmd_cur_hid(), cmd_cur_uid());
+    return !row.read && !cmd_is_visitor() && !item_is_author(row.item, cmd_cur_hid(), cmd_cur_uid());
 }

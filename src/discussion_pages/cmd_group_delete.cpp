@@ -187,12 +187,12 @@ void cmd_delete_multi2(chan& c) {
 }
 
 const command_table commands{
-    {chain::any_user, 56, "cmd_delete", match::either, cmd_delete},
-    {chain::any_user, 57, "cmd_delete_thread", match::either, cmd_delete_thread},
-    {chain::any_user, 58, "cmd_delete_from_sender", match::either, cmd_delete_from_sender},
-    {chain::any_user, 59, "cmd_delete_multi", match::either, cmd_do_multi<true>},
-    {chain::any_user, 60, "cmd_accept_multi", match::either, cmd_do_multi<false>},
-    {chain::any_user, 61, "cmd_delete_multi2", match::either, cmd_delete_multi2},
+    {chain::any_user, 56, "cmd_delete", match::either, cmd_delete, sent_from::any_form},
+    {chain::any_user, 57, "cmd_delete_thread", match::either, cmd_delete_thread, sent_from::own_form},
+    {chain::any_user, 58, "cmd_delete_from_sender", match::either, cmd_delete_from_sender, sent_from::own_form},
+    {chain::any_user, 59, "cmd_delete_multi", match::either, cmd_do_multi<true>, sent_from::own_form},
+    {chain::any_user, 60, "cmd_accept_multi", match::either, cmd_do_multi<false>, sent_from::own_form},
+    {chain::any_user, 61, "cmd_delete_multi2", match::either, cmd_delete_multi2, sent_from::own_form},
 };
 
 }  // namespace

@@ -159,7 +159,7 @@ const command_table commands{
     {chain::any_user, 63, "r_files_up", match::either, r_files_search<1>},
     {chain::any_user, 64, "r_files_down", match::either, r_files_search<-1>},
     {chain::any_user, 65, "r_files_menu", match::either, r_files_menu},
-    {chain::any_user, 66, "cmd_delete_file", match::either, cmd_delete_file},
+    {chain::any_user, 66, "cmd_delete_file", match::either, cmd_delete_file, sent_from::own_form},
     {chain::any_user, 67, "cmd_chat_files", match::either, r_files_search<0>},
     {chain::any_user, 81, "cmd_read_file", match::either, cmd_read_file},
 };

@@ -144,7 +144,7 @@ bool cmd_can_edit_article(int gid, int n) {
     if (!group || !item || !item_can_see(viewer, *item)) return false;
     if (viewer.moderates) return true;
     const int allowed = ini_get_int(setting::users_can_edit_own_posts);
-    return item_is_from(*item, viewer.hid, viewer.uid) &&
+    return item_is_author(*item, viewer.hid, viewer.uid) &&
            allowed >= (gdat_is_moderated(*group) ? edit_everywhere : edit_unless_moderated);
 }
 

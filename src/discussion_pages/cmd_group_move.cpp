@@ -136,6 +136,8 @@ item_outcome store_copy(const move_job& job, const gdat& target, const idx_item&
                            .pull_tell = group_ispull(target),
                            .log_post = true,
                            .moderate = needs_moderation(job, item),
+                           .poster_name = item.poster_name,
+                           .is_edited = item_get_flag(item, item_flag::edited),
                            .is_move = true,
                            .no_email = true};
     params.added_bytes = text.size();  // it has been accepted at this size before
@@ -276,7 +278,7 @@ void cmd_move_article(chan& c) {
 }
 
 const command_table commands{
-    {chain::any_user, 48, "cmd_move_article", match::either, cmd_move_article},
+    {chain::any_user, 48, "cmd_move_article", match::either, cmd_move_article, sent_from::own_form},
 };
 
 }  // namespace

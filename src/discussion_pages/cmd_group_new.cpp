@@ -152,10 +152,10 @@ void r_pull_old(chan&) {
 
 const command_table commands{
     {chain::any_user, 69, "cmd_group_mod", match::either, [](chan& c) { cmd_group_mod_num(c, form_find_int("gid")); }},
-    {chain::any_user, 72, "r_delete_group", match::either, r_delete_group},
-    {chain::local_user, 46, "r_pull_old", match::either, r_pull_old},
+    {chain::any_user, 72, "r_delete_group", match::either, r_delete_group, sent_from::own_form},
+    {chain::local_user, 46, "r_pull_old", match::either, r_pull_old, sent_from::own_form},
     {chain::local_user, 130, "cmd_newgroup", match::either, [](chan& c) { cmd_newgroup(c, false); }},
-    {chain::local_user, 136, "r_newgroup", match::either, r_newgroup},
+    {chain::local_user, 136, "r_newgroup", match::either, r_newgroup, sent_from::own_form},
 };
 
 }  // namespace

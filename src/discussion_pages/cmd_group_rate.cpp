@@ -129,11 +129,13 @@ void cmd_set_min_rating(chan&) {
 }
 
 const command_table commands{
-    {chain::any_user, 18, "set_rating", match::pre_action, [](chan&) { cmd_add_rating_do("set_rating"); }},
-    {chain::any_user, 19, "set_min_rating", match::pre_action, cmd_set_min_rating},
-    {chain::any_user, 20, "add_rating", match::exact, cmd_add_rating},
-    {chain::any_user, 21, "add_rating_then_show_items", match::exact, cmd_add_rating_then_show_items},
-    {chain::any_user, 22, "add_rating_then_close", match::exact, cmd_add_rating_then_close},
+    {chain::any_user, 18, "set_rating", match::pre_action, [](chan&) { cmd_add_rating_do("set_rating"); },
+     sent_from::own_form},
+    {chain::any_user, 19, "set_min_rating", match::pre_action, cmd_set_min_rating, sent_from::own_form},
+    {chain::any_user, 20, "add_rating", match::exact, cmd_add_rating, sent_from::own_form},
+    {chain::any_user, 21, "add_rating_then_show_items", match::exact, cmd_add_rating_then_show_items,
+     sent_from::own_form},
+    {chain::any_user, 22, "add_rating_then_close", match::exact, cmd_add_rating_then_close, sent_from::own_form},
 };
 
 }  // namespace

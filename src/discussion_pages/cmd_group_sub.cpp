@@ -303,11 +303,11 @@ void cmd_main2(chan&) {
 
 const command_table commands{
     {chain::any_user, 95, "cmd_article_refresh", match::either, cmd_article_refresh},
-    {chain::local_user, 48, "cmd_sub_save", match::either, save_rows<true>},
-    {chain::local_user, 49, "cmd_sub_set", match::either, cmd_sub_set},
+    {chain::local_user, 48, "cmd_sub_save", match::either, save_rows<true>, sent_from::own_form},
+    {chain::local_user, 49, "cmd_sub_set", match::either, cmd_sub_set, sent_from::own_form},
     {chain::local_user, 107, "cmd_main2", match::either, cmd_main2},
     {chain::local_user, 112, "cmd_list_groups", match::either, cmd_show_subscribed_groups},
-    {chain::local_user, 138, "cmd_subscribe_groups", match::either, save_rows<false>},
+    {chain::local_user, 138, "cmd_subscribe_groups", match::either, save_rows<false>, sent_from::own_form},
 };
 
 }  // namespace

@@ -18,6 +18,7 @@ namespace {
 
 constexpr int32_t file_version = 100;
 constexpr int days_sent_max = 9999;
+constexpr size_t max_dead_records = 50'000;  // when groups.dat need not wait for the daily compaction
 
 struct gindex {
     gdat record;
@@ -37,8 +38,8 @@ struct group_tables {
     uint64_t last_written = 0;
 
     std::map<int, gdat> being_removed;  // by gid
-    bool has_dead_records = false;
-    disk_file file;  // opened at the first write
+    size_t dead_records = 0;            // in the file
+    disk_file file;                     // opened at the first write
 };
 
 group_tables groups;
@@ -109,7 +110,7 @@ void gindex_update_one(gindex& entry, gdat group) {
     entry.written = ++groups.last_written;
     count(entry.record, 1);
     if (renamed) list_names(entry, true);
-    if (group_isdeleted(entry.record)) groups.has_dead_records = true;
+    if (group_isdeleted(entry.record)) groups.dead_records++;
 }
 
 // So that no new group gets the id of a stored one, whatever has become of the counter.
@@ -207,7 +208,7 @@ void group_init() {
         if (group.hid < 1 || group.gid < 1) return void(damaged++);
         raised |= raise_last_gid(group);
         if (!group_isdeleted(group)) return gindex_add_entry(std::move(group), offset);
-        groups.has_dead_records = true;
+        groups.dead_records++;
         if (is_local(group)) groups.being_removed[group.gid] = group;
     });
     if (vars.last_gid > 0 && !lib_exists(group_file_path()))
@@ -270,12 +271,13 @@ bool group_addrec(const gdat& group) {
         group_tell_rejected(group.hid, group.gid);
         return false;
     }
+    if (groups.dead_records >= std::max(max_dead_records, groups.by_id.size())) (void)group_deleted_remove();
     const std::string record = gdat_encode(group);
     const std::optional<int64_t> offset =
         records_append(open_file(open_for::creating), record_head({file_version}), record);
     if (!offset) return false;
     gindex_add_entry(gdat_decode(record), *offset);
-    if (group_isdeleted(group)) groups.has_dead_records = true;
+    if (group_isdeleted(group)) groups.dead_records++;
     if (raise_last_gid(group)) vars_save();
     other_servers.send(group);
     return true;
@@ -358,7 +360,8 @@ void gindex_removal_done(int gid) {
 
 // The file is copied, not written from memory, which would drop what could not be read at the start.
 bool group_deleted_remove() {
-    if (!groups.has_dead_records) return true;
+    if (groups.dead_records == 0) return true;
+    groups.dead_records = 1;  // should this fail, the next day is soon enough
     file_replacement compacted = group_file_replacement();
     compacted.write(record_head({file_version}));
     std::map<int64_t, gindex*> moved;
@@ -384,7 +387,7 @@ bool group_deleted_remove() {
     for (gindex* entry : dead) forget(*entry);
     for (const auto& [offset, entry] : moved) entry->offset = offset;
     groups.by_offset = std::move(moved);
-    groups.has_dead_records = !groups.being_removed.empty();
+    groups.dead_records = groups.being_removed.size();
     return true;
 }
 

@@ -8,7 +8,7 @@
 //     }
 //
 // A pointer that comes from here is good until a group is deleted or the file compacted, and sees every change made
-// meanwhile. Another server's group that its owner has deleted stays until the daily compaction, with
+// meanwhile. Another server's group that its owner has deleted stays until the next compaction, with
 // group_isdeleted; the finders, searches and scans pass over it.
 #pragma once
 
@@ -89,6 +89,7 @@ void gindex_remove_one(int hid, int gid);
 std::vector<gdat> gindex_being_removed();
 void gindex_removal_done(int gid);
 
-bool group_deleted_remove();  // compacts groups.dat; on failure it stays as it was
+// Compacts groups.dat: daily, and when very many groups were deleted since. On failure it stays as it was.
+bool group_deleted_remove();
 // Before group_init: passes every record of the file through `change`, and keeps the result unless that fails.
 bool group_file_rewrite(const std::function<bool(gdat&)>& change);

@@ -19,11 +19,11 @@ bool has_addressee(const ifile_rec& file) {
 
 // What came by mail or news has the ids of a visitor.
 bool is_uploader(const ifile_rec& file, int hid, int uid) {
-    return uid > 0 && file.from_hid == hid && file.from_uid == uid;
+    return uid > 0 && file.from_hid == hid && file.from_uid == uid && user_had_account(hid, uid, file.time);
 }
 
 bool is_addressee(const ifile_rec& file, int hid, int uid) {
-    return has_addressee(file) && file.to_hid == hid && file.to_uid == uid;
+    return has_addressee(file) && file.to_hid == hid && file.to_uid == uid && user_had_account(hid, uid, file.time);
 }
 
 }  // namespace
@@ -41,13 +41,16 @@ item_sight item_sight_of(const item_viewer& viewer, const idx_item& item) {
     if (!viewer.reads) return item_sight::no_access;
     if (!item_is_live(item)) return item_sight::hidden;
 
-    const bool is_author = item_is_from(item, viewer.hid, viewer.uid);
-    const bool is_recipient = item.to_hid == viewer.hid && item.to_uid == viewer.uid;
+    const bool is_author = item_is_author(item, viewer.hid, viewer.uid);
+    const bool is_recipient =
+        item.to_hid == viewer.hid && item.to_uid == viewer.uid && user_had_account(viewer.hid, viewer.uid, item.date);
     if (item_has_recipient(item) && !is_author && !is_recipient) return item_sight::hidden;
-    // Whispered by or to an earlier visitor on the same guest account.
-    if (item_has_recipient(item) && item.date < user_guest_since(viewer.hid, viewer.uid)) return item_sight::hidden;
     if (!item_is_accepted(item) && !is_author && !viewer.moderates) return item_sight::hidden;
     return viewer.hide_before > 0 && item.date < viewer.hide_before ? item_sight::too_old : item_sight::visible;
+}
+
+bool item_is_author(const idx_item& item, int hid, int uid) {
+    return item_is_from(item, hid, uid) && user_had_account(hid, uid, item.date);
 }
 
 int item_hide_age(int hid, int uid) {

@@ -33,6 +33,9 @@ inline bool item_can_see(const item_viewer& viewer, const idx_item& item) {
     return item_sight_of(viewer, item) == item_sight::visible;
 }
 
+// Not of what an earlier visitor on the same guest account wrote.
+bool item_is_author(const idx_item& item, int hid, int uid);
+
 // The seconds after which articles are hidden from this user, except in groups that he may change; 0: never.
 int item_hide_age(int hid, int uid);
 

@@ -3,7 +3,11 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <map>
+#include <memory>
 #include <optional>
+#include <set>
+#include <utility>
 
 #include "base/dlib.h"
 #include "base/emsg.h"
@@ -20,10 +24,13 @@
 #include "discussions/item_text.h"
 #include "fts/fts_queue.h"
 #include "fts/fts_search.h"
+#include "web/turns.h"
 
 namespace {
 
 constexpr int items_per_step = 5;
+constexpr int64_t daily_bytes_of_author = 1'000'000;
+constexpr int64_t max_counted_bytes = 10'000;  // of one text: the index takes only its first words
 
 struct reindex_walk {
     int gid = 0;
@@ -40,6 +47,8 @@ struct item_place {
     int gid, number;
 };
 std::vector<item_place> missed;  // by the queue, on a full disk
+
+std::map<std::pair<int, int>, int64_t> queued_today;  // bytes of the author with that host id and user id
 
 bool is_enabled() {
     return ini_true(setting::fts_enabled);
@@ -90,6 +99,35 @@ void queue_missed_items() {
     }
 }
 
+// ---- Authors of very much. The index keeps the words of what is deleted until the next day's rewrite, so one who
+// posted and deleted without end would fill the disk with them. What exceeds his share waits for that day, if it lasts.
+
+std::string late_path(const char* stage) {
+    return file_root("fts/late.") + stage;
+}
+
+bool is_within_share(const idx_item& item, std::string_view text) {
+    if (item.from_hid <= 0 || item.from_uid <= 0) return true;
+    int64_t& queued = queued_today[{item.from_hid, item.from_uid}];
+    queued += std::min(std::ssize(text), max_counted_bytes);
+    return queued <= daily_bytes_of_author;
+}
+
+void queue_late_items() {
+    queued_today.clear();
+    const std::string path = late_path("do");  // there already when a stop has cut it short
+    if (!lib_exists(path) && rename(late_path("new").c_str(), path.c_str()) != 0) return;
+    turns_begin([path, lines = std::make_shared<line_reader>(path),
+                 done = std::set<std::pair<int, int>>()](const turn& time) mutable {
+        while (const std::optional<std::string_view> line = lines->next()) {
+            if (int gid = 0, n = 0; parse_line2(*line, gid, n) && done.emplace(gid, n).second) item_fts_do(gid, n);
+            if (time.is_over()) return true;
+        }
+        unlink(path.c_str());
+        return false;
+    });
+}
+
 }  // namespace
 
 const fts_options& item_fts_options() {
@@ -100,9 +138,11 @@ const fts_options& item_fts_options() {
     return *options;
 }
 
-void item_fts_queue(int gid, int n, std::string_view text) {
+void item_fts_queue(int gid, const idx_item& item, std::string_view text) {
     const bool walk_will_come = walk && gid > walk->gid;
-    if (is_enabled() && !walk_will_come) add_to_queue({gid, n, text});
+    if (!is_enabled() || walk_will_come) return;
+    if (is_within_share(item, text) || !file_append(late_path("new"), str_format("%d %d\n", gid, item.number)))
+        add_to_queue({gid, item.number, text});
 }
 
 void expire_log(int gid, int n) {
@@ -151,6 +191,7 @@ void expire_log_check() {
 void expire_log_do() {
     removals_due = is_enabled();
     expire_log_check();
+    if (is_enabled()) queue_late_items();
 }
 
 bool item_fts_all_continue() {

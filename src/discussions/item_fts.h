@@ -5,11 +5,13 @@
 #include <string_view>
 
 struct fts_options;
+struct idx_item;
 
 const fts_options& item_fts_options();  // as they were at the first use, or when the indexer last said so
 
-void item_fts_queue(int gid, int n, std::string_view text);  // a new or an edited one
-void expire_log(int gid, int n);                             // a removed one
+// A new or an edited one. What one author writes beyond a megabyte a day waits for the daily work.
+void item_fts_queue(int gid, const idx_item& item, std::string_view text);
+void expire_log(int gid, int n);  // a removed one
 
 // Kills the indexer, deletes the index, starts the indexer again and begins to queue every article.
 // False, with the reason in the log, when the indexer does not follow; a new walk has begun if the index is gone.
@@ -21,6 +23,6 @@ void item_fts_resume();  // at the start: goes on with what a stop or a kill has
 void item_fts_hand_over();     // every second
 void fts_doswitch();           // every ten
 void expire_log_check();       // every minute, and at shutdown: hands the removals over, when that is due
-void expire_log_do();          // daily: it is due
+void expire_log_do();          // daily: it is due, and so are the texts that wait
 bool item_fts_all_continue();  // a background job: one step of the walk; false when none runs
 void item_fts_free();

@@ -105,6 +105,7 @@ idx_item new_record(const gdat& group, std::string_view text, const item_paramet
     item.offset = -1;
     item.lines = item_num_lines(text);
     item_set_flag(item, item_flag::waiting, must_wait(group, params));
+    item_set_flag(item, item_flag::edited, params.is_edited);
     item_readhead(text, item);
     return item;
 }
@@ -193,7 +194,7 @@ item_outcome item_put_tof(int gid, std::string_view given, const item_parameters
     if (!store(gid, item, text, params.is_article) || !count_in_group(gid, item, params.tell_servers)) return no_room;
 
     link_into_thread(gid, item);
-    if (item.offset >= 0) item_fts_queue(gid, item.number, text);
+    if (item.offset >= 0) item_fts_queue(gid, item, text);
     log_post(*group, item, text, params);
     item_count_for_author(gid, item);
     announce(gid, item, text, params);
@@ -213,9 +214,10 @@ item_outcome item_rewrite(int gid, int n, std::string_view given, size_t added_b
     if (item_entry_length(text) > item->length && !has_room(gid, text)) return no_room;
     item->lines = item_num_lines(text);
     item_readhead(text, *item);
+    if (is_article) item_set_editor(*item, {cmd_cur_hid(), cmd_cur_uid(), cur.user.display});
     if (!store(gid, *item, text, is_article)) return no_room;
 
-    if (item->offset >= 0) item_fts_queue(gid, n, text);
+    if (item->offset >= 0) item_fts_queue(gid, *item, text);
     if (is_article && gmsg_log_enabled(log_id::actions))
         gmsg(article_logs, "Updating article(%d) to %d:[%s]:[%s]. Updated by %s\n", n, gid, group->title.c_str(),
              item->subject.c_str(), cmd_cur_user().c_str());

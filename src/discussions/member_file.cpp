@@ -21,6 +21,7 @@
 #include "discussions/group_index.h"
 #include "discussions/member.h"
 #include "discussions/record_file.h"
+#include "users/user_table.h"
 
 namespace {
 
@@ -256,10 +257,11 @@ std::optional<member_struct> member_find(int gid, int hid, int uid) {
 std::optional<member_struct> member_find_email(int gid, std::string_view address) {
     const group_members* members = address.empty() ? nullptr : member_cache_get_all(gid);
     if (!members) return std::nullopt;
+    const auto has_left = [](const member_struct& member) { return member.delete_it || member.temporary; };
     const member_struct* best = nullptr;
     for (const auto& member : members->records) {
         if (!equal_nocase(member->email, address)) continue;
-        if (!best || (best->delete_it == member->delete_it ? !best->sendmail : best->delete_it)) best = member.get();
+        if (!best || (has_left(*best) == has_left(*member) ? !best->sendmail : has_left(*best))) best = member.get();
     }
     return best ? std::optional(*best) : std::nullopt;
 }
@@ -350,6 +352,7 @@ bool member_remove_deleted(int gid) {
     if (read_all(gid, keep_in(records)) != reading::done) return false;
     const time_t cutoff = time_for_expiry() - ini_get_time(setting::items_read_expire);
     const size_t dropped = std::erase_if(records, [&](const auto& member) {
+        if (member->temporary && member->declined) return !uinfo_find(member->hid, member->uid);
         return member->delete_it ||
                (member->temporary && (member->read.top < group->min || member->mark_time < cutoff));
     });

@@ -81,7 +81,8 @@ std::deque<addressee> addressees(int gid, const std::function<bool(const member_
     std::deque<addressee> to, by_mail;
     member_each(gid, [&](const member_struct& each) {
         if (each.banned) return;
-        if (each.send_im && wanted(each, road::instant_message))
+        // Whoever is no user gets no message: the other ids mean the store of broadcasts, and the like.
+        if (each.send_im && each.uid > 0 && wanted(each, road::instant_message))
             to.push_back({each.hid, each.uid, road::instant_message, ""});
         if (may_mail && each.sendmail && wanted(each, road::mail))
             by_mail.push_back({each.hid, each.uid, road::mail, each.email});
@@ -145,7 +146,11 @@ std::string sender_with_address(int gid, int from_hid, int from_uid, const std::
 std::string sender_text(int gid, int from_hid, int from_uid, const std::string& from) {
     const std::string sender = sender_with_address(gid, from_hid, from_uid, from);
     if (from_hid != host_id() || from_uid <= 0) return sender;
-    const std::string address = lib_extract_email(sender), his = user_sends_from(from_uid, address);
+    const Uinf* user = uinfo_find(from_hid, from_uid);
+    const bool hides_it = user && !str_contains(from, "@") && !uinfo_email(user).empty() &&
+                          uinfo_email_for(*user, 0, 0).empty();  // from somebody unknown
+    const std::string address = lib_extract_email(sender),
+                      his = hides_it ? user_site_sends_from() : user_sends_from(from_uid, address);
     return his == address ? sender : lib_format_email(lib_extract_email_name(sender), his);
 }
 
@@ -187,7 +192,8 @@ std::string article_mail(const gdat& group, const idx_item& item, std::string_vi
     // Telephones write a paragraph as one line.
     const std::string body =
         lib_break_long_lines(article_body(group, item, text, note, road::mail)) + smtp_send_footer();
-    const std::string head = member_get_email_headers(group, item.from_hid, item.from_uid, item.subject, item.from) +
+    const item_sender sender = item_sender_of(item);
+    const std::string head = member_get_email_headers(group, sender.hid, sender.uid, item.subject, sender.name) +
                              thread_headers(group.gid, item);
     return nntp_add_mime_attachment(group.gid, item, head + "\n" + body, {.limit = files_limit, .for_sending = true});
 }
@@ -223,8 +229,9 @@ umessage_parameters group_message(const gdat& group, int n, int from_hid, int fr
 
 umessage_parameters article_message(const gdat& group, const idx_item& item, std::string_view text,
                                     const std::string& note) {
-    umessage_parameters message = group_message(group, item.number, item.from_hid, item.from_uid);
-    message.from_display = item.from_uid > 0 ? member_remove_email(item.from) : item.from;
+    const item_sender sender = item_sender_of(item);
+    umessage_parameters message = group_message(group, item.number, sender.hid, sender.uid);
+    message.from_display = sender.uid > 0 ? member_remove_email(sender.name) : sender.name;
     message.send_time = item.date;
     message.subject = item.subject;
     message.text = utf8_cut(article_body(group, item, text, note, road::instant_message), im_text_max_bytes);
@@ -325,7 +332,8 @@ bool send_article(int gid, const idx_item& item, const notice_options& options, 
     const gdat* group = group_local(gid);
     if (!group) return false;
     notice article{gid, item};
-    article.payer = options.editor_uid > 0 ? options.editor_uid : payer_of(gid, item.from_hid, item.from_uid);
+    const item_sender sender = item_sender_of(item);
+    article.payer = payer_of(gid, sender.hid, sender.uid);
     article.to = addressees(gid, [&](const member_struct& member, road by) {
         if (!item_is_accepted(item) && !member.moderator) return false;
         if (options.skip_moderator_im && member.moderator && by == road::instant_message) return false;

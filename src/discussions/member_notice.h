@@ -10,7 +10,6 @@ struct idx_item;
 struct notice_options {
     bool skip_moderator_im = false;  // they have had it already, while it waited
     std::string note = {};           // goes ahead of the body
-    int editor_uid = 0;              // a user of ours who sends it again, for whom the author is not to pay
 };
 // An item that waits goes to the moderators only, with the lines that accept or delete it. Whoever is sent the item
 // has it marked as read and as his last one seen. False when the group or the item cannot be read.

@@ -3,6 +3,7 @@
 #include "base/emsg.h"
 #include "base/lib_misc.h"
 #include "discussions/group_index.h"
+#include "discussions/item_access.h"
 #include "discussions/item_index.h"
 #include "discussions/member.h"
 #include "user_groups/ugroup_rights.h"
@@ -85,7 +86,7 @@ bool member_can_mod(int gid, int hid, int uid) {
 
 bool member_is_author(int gid, int n, int hid, int uid) {
     const std::optional<idx_item> item = idx_read_item(gid, n);
-    return item && item_is_from(*item, hid, uid);
+    return item && item_is_author(*item, hid, uid);
 }
 
 bool member_can_del_item(int gid, int n, int hid, int uid, int count) {

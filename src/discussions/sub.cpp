@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <set>
 
 #include "base/dlib.h"
 #include "base/emsg.h"
@@ -32,6 +33,7 @@ constexpr size_t head_size = 4, sub_rec_size = 36;
 constexpr size_t hid_at = 4, gid_at = 8, last_item_at = 12, sendmail_at = 28, in_use_at = 29, delete_it_at = 30,
                  send_im_at = 31, auto_open_at = 32;
 constexpr size_t join_list_max = 1000;
+constexpr ptrdiff_t max_subs_to_host = 1000;  // that another server may name; nobody here can tell whether they are his
 
 using sub_list = std::vector<sub_rec>;
 
@@ -122,12 +124,22 @@ bool sub_remote(int user_hid, int uid, int group_hid, int gid, const group_choic
         str_format("gid=%d&uid=%d&%s&last_item=%d", gid, uid, sub_request_fields(choices).c_str(), last_item));
 }
 
+bool has_room_for(int uid, int hid, int gid) {
+    const sub_list list = sub_get(uid);
+    if (std::ranges::count(list, hid, &sub_rec::hid) < max_subs_to_host || find_in(list, hid, gid) != list.end())
+        return true;
+    static std::set<int> told;
+    if (told.insert(hid).second) wmsg("Server %d subscribes user %d to more than can be kept\n", hid, uid);
+    return false;
+}
+
 void cmd_remote_subscribe(bool acknowledge) {
     const int uid = form_find_int("uid"), hid = form_find_int("host_id"), gid = form_find_int("gid");
     imsg("cmd_remote_subscribe(%d,%d,%d)\n", uid, hid, gid);
     // For a user who is gone there is nothing to store, and nothing that the sender could do about it.
     const bool done = !uinfo_find(host_id(), uid) ||
-                      sub_do(host_id(), uid, hid, gid, sub_request_choices(), form_find_int("last_item"));
+                      (has_room_for(uid, hid, gid) &&
+                       sub_do(host_id(), uid, hid, gid, sub_request_choices(), form_find_int("last_item")));
     loggedin_contacted_now2(host_id(), uid);
     if (done && !acknowledge) hosts_tell(hid, "remote_subscribe_ok", sform_fields({{"uid", uid}, {"gid", gid}}));
     if (acknowledge) sub_request_answer(done);

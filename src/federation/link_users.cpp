@@ -34,6 +34,8 @@ constexpr size_t name_max_bytes = 99;
 constexpr int largest_clock_difference_s = 5 * 24 * 60 * 60;
 // A slave may ask for a user before that user's own server has joined; but not for ever more of them.
 constexpr size_t most_watched_strangers = 100'000;
+// Nobody here can tell whether a slave's users exist. This is the memory of 600,000 with everything filled in.
+constexpr int64_t most_bytes_of_slave = 512 << 20, bytes_of_record = 600;
 constexpr int most_deleted_in_a_row = 100;  // among the users who are lost with a restored backup
 
 // What the master keeps of one slave's latest login.
@@ -45,6 +47,7 @@ struct slave_users {
 };
 
 std::map<int, slave_users> users_of_slaves;
+std::map<int, int64_t> bytes_of_slaves;  // with those who have gone: their records last as long as we run
 
 int asked_up_to = 0;  // which of our numbers the master has been asked about
 
@@ -69,6 +72,25 @@ void apply_states(chan& link, std::string_view lines, std::function<bool(int hid
         done();
         return false;
     });
+}
+
+int64_t bytes_of(const Uinf& user) {
+    int64_t bytes = bytes_of_record;
+    for (int n = 0; n < user_text_count; n++) bytes += std::ssize(user.strs[n]);
+    return bytes;
+}
+
+bool has_room_for(const Uinf& user) {
+    const Uinf* known = uinfo_find(user.hid, user.uid, true);
+    const int64_t more = bytes_of(user) - (known ? bytes_of(*known) : 0);
+    int64_t& bytes = bytes_of_slaves[user.hid];
+    if (more > 0 && bytes + more > most_bytes_of_slave) {
+        static std::set<int> told;
+        if (told.insert(user.hid).second) emsg("Server %d has too many users: no more of them are taken\n", user.hid);
+        return false;
+    }
+    bytes += more;
+    return true;
 }
 
 // A peer's record goes into our table, where these would count.
@@ -153,9 +175,13 @@ void master_users_begin(int slave_hid) {
     slave_users& slave = users_of_slaves[slave_hid];
     for (const auto& [hid, uid] : std::exchange(slave.watched, {})) online_tellme(slave_hid, hid, uid, false);
     slave.unnamed.clear();
+    int64_t bytes = 0;
     user_walk walk{slave_hid, 1};
-    for (const Uinf* user; (user = user_walk_next(walk)) && user->hid == slave_hid;)
+    for (const Uinf* user; (user = user_walk_next(walk)) && user->hid == slave_hid;) {
         if (user->state != presence_offline) slave.unnamed.insert(user->uid);
+        bytes += bytes_of_record + user->line_size;
+    }
+    bytes_of_slaves.try_emplace(slave_hid, bytes);
 }
 
 void master_users_forget(int slave_hid) {
@@ -190,7 +216,7 @@ void tomaster_user_details(chan& link, const link_message& message) {
     // Presence needs a living record: that of a newcomer is saved before it, that of one who leaves after it.
     if (Uinf* known = uinfo_find(hid, uid); known && uinfo_deleted(*user)) user_state_expire_one(*known);
     user->state = presence_offline;
-    if (!uinfo_save(*user, false)) return;  // unconfirmed, he is sent again
+    if (!has_room_for(*user) || !uinfo_save(*user, false)) return;  // unconfirmed, he is sent again
     if (has_presence) {
         users_of_slaves[hid].unnamed.erase(uid);
         user_state_set3(hid, uid, state, seconds_ago, uinfo_gets(*user, user_text::status_message));

@@ -43,10 +43,8 @@ std::optional<deletion_set> take_list(const fts_options& options) {
     return removed;
 }
 
-// A word keeps its place for ever, even without postings: the hash files are written later than words.fts, and until
-// then, or after a kill, the old ones must still lead to it.
 struct rewrite {
-    std::vector<fts_word_record> words;  // as they are to be
+    std::vector<fts_word_record> words;  // those that are still in an item
     int total_items;
 };
 
@@ -88,9 +86,9 @@ std::optional<rewrite> fts_expire_point(const fts_index& index, deletion_set& re
         int slots_left = index.options.wtotal;
         fts_read_chain(old_file, index.options.index_time, entry.record, slots_left, postings);
         sift(index, removed, entry.record, postings);
+        if (postings.empty()) continue;
         fts_word_record& word = result.words.emplace_back(fts_word_record{.word = entry.record.word});
-        if (!postings.empty())
-            fts_append_block(unwritten, written + std::ssize(unwritten), word, postings, index.options.index_time);
+        fts_append_block(unwritten, written + std::ssize(unwritten), word, postings, index.options.index_time);
         if (unwritten.size() >= write_piece_bytes && !write()) return {};
     }
     if (!write() || written > INT32_MAX || !new_file.close()) return {};
@@ -104,6 +102,15 @@ bool write_words_and_total(const fts_options& options, const rewrite& result) {
     for (const fts_word_record& word : result.words) fts_word_record_append(bytes, word);
     return file_replace(fts_dir(options, "words_n.fts"), bytes) &&
            file_replace(fts_dir(options, "groups_n.fts"), fts_total_line(result.total_items));
+}
+
+// Once a word is gone, those behind it change their places, and the old hash files would lead astray. Without them a
+// search reads the whole list of words, and a start writes them anew.
+bool drop_hash_files(const fts_options& options) {
+    const std::string path = fts_dir(options, "hash2.fts");
+    if (unlink(path.c_str()) == 0 || errno == ENOENT) return true;
+    emsg("Could not remove (%s) %s\n", path.c_str(), strerror(errno));
+    return false;
 }
 
 // The words go first. So while words_n.fts is there the old files hold, and once it is gone the new ones do.
@@ -142,7 +149,8 @@ bool fts_expire(fts_index& index, const std::function<bool()>& is_exit) {
 
     if (!file_replace(fts_dir(options, "words_n.fts"), "")) return false;  // see fts_rename_both
     const std::optional<rewrite> result = fts_expire_point(index, *removed, is_exit);
-    if (!result || !write_words_and_total(options, *result)) {
+    const bool words_have_gone = result && result->words.size() < index.words.entries.size();
+    if (!result || !write_words_and_total(options, *result) || (words_have_gone && !drop_hash_files(options))) {
         discard_new_files(options);
         return false;
     }
@@ -151,8 +159,8 @@ bool fts_expire(fts_index& index, const std::function<bool()>& is_exit) {
         index.failed = true;
         return false;
     }
-    for (size_t place = 0; place < result->words.size(); place++)
-        index.words.entries[place].record = result->words[place];
+    index.words = {};
+    for (const fts_word_record& word : result->words) index.words.add(word);
     index.total_items = index.total_stored = result->total_items;
 
     // Only now, since a list that is applied again after a kill finds nothing more to remove.

@@ -1,6 +1,6 @@
 // fts_expire.h: the indexer's rewrite of the whole index. It drops the postings of removed items, forgets the words
-// that are in too many items to tell anything, and leaves each word one block. The new files are built beside those in
-// use (*_n.fts), and the old ones are kept until the next time (*_o.fts).
+// that are in no item any more or in too many to tell anything, and leaves each other word one block. The new files are
+// built beside those in use (*_n.fts), and the old ones are kept until the next time (*_o.fts).
 #pragma once
 
 #include <functional>

@@ -1,5 +1,6 @@
-// fts_table.h: the indexer's table of all words, in the order of words.fts. A word keeps its place for good, so the
-// hash files stay right for the words that they know, whatever has happened since they were written.
+// fts_table.h: the indexer's table of all words, in the order of words.fts. A word keeps its place until a rewrite
+// drops words, so the hash files stay right for the words that they know, whatever has happened since they were
+// written.
 #pragma once
 
 #include <cstdint>

@@ -16,6 +16,7 @@ namespace {
 
 constexpr int result_wait_s = 10;
 constexpr int name_wait_s = 5;
+constexpr size_t most_pending_messages = 1000;  // more come with their sender's number
 constexpr size_t max_cached_names = 20;
 constexpr time_t oldest_believed_s = 500 * 24 * 60 * 60;
 
@@ -152,7 +153,8 @@ void icqm_notify_message(icq_session& session, uint32_t sender, const std::strin
     if (text.empty()) return;
     icqm_pending_message message{time_now(), session.owner, sender, text, time};
     const std::string* name = sender_name(session.owner, sender);
-    if (name || !icqm_running()) return icqm_incoming_message(message, name);  // no timer would end its wait
+    const bool may_wait = icqm_running() && pending_messages.size() < most_pending_messages;  // else no timer ends it
+    if (name || !may_wait) return icqm_incoming_message(message, name);
     icq_info_req(session, sender);
     pending_messages.push_back(std::move(message));
 }

@@ -14,10 +14,9 @@
 
 namespace {
 
-jabber_contact* jabber_find_contact(std::vector<jabber_contact>& contacts, std::string_view name) {
-    const auto is_he = [&](const jabber_contact& each) { return jabber_same_name(each.name, name); };
-    const auto found = std::ranges::find_if(contacts, is_he);
-    return found == contacts.end() ? nullptr : &*found;
+jabber_contact* jabber_find_contact(transport_user& entry, std::string_view name) {
+    const auto found = entry.contact_at.find(jabber_fold(name));
+    return found == entry.contact_at.end() ? nullptr : &entry.contacts[found->second];
 }
 
 // "" for a friend who is not behind that gateway.
@@ -44,14 +43,15 @@ void mark_friends(const transport_user& entry, int mark, const std::function<boo
 }
 
 void set_me_subscribed_to_them(transport_user& entry, const std::string& address) {
-    jabber_contact* contact = jabber_find_contact(entry.contacts, address);
+    jabber_contact* contact = jabber_find_contact(entry, address);
     if (contact && !std::exchange(contact->subscribed, true))
-        mark_friends(entry, 1, [&](const std::string& name) { return jabber_same_name(name, address); });
+        mark_friends(entry, 1,
+                     [folded = jabber_fold(address)](const std::string& name) { return jabber_fold(name) == folded; });
 }
 
 void jabber_transport_contact_state_change(transport_user& entry, const std::string& address, int state) {
     jabber_transport_user_check_contacts_loaded(entry);
-    jabber_contact* contact = jabber_find_contact(entry.contacts, address);
+    jabber_contact* contact = jabber_find_contact(entry, address);
     if (!contact) return;
     if (std::exchange(contact->state, state) != state)
         gateway_tell_contact_state(jabber_user_to_uid(entry), contact->name, state,
@@ -62,15 +62,19 @@ void jabber_transport_contact_state_change(transport_user& entry, const std::str
 }  // namespace
 
 void jabber_transport_user_load_contacts(transport_user& entry) {
-    std::vector<jabber_contact> old = std::exchange(entry.contacts, {});
+    const std::vector<jabber_contact> old = std::exchange(entry.contacts, {});
+    const text_map<size_t> old_at = std::exchange(entry.contact_at, {});
     const friend_list* friends = user_friends_read2(jabber_user_to_uid(entry));
     if (!friends) return;
     for (const friend_entry& each : *friends) {
         const std::string name = contact_name(entry, each);
         if (name.empty()) continue;
-        const jabber_contact* known = jabber_find_contact(old, name);
-        entry.contacts.push_back(known ? *known : jabber_contact{name});
-        entry.contacts.back().subscribed |= each.subscribed != 0;
+        const auto [at, is_new] = entry.contact_at.try_emplace(jabber_fold(name), entry.contacts.size());
+        if (is_new) {
+            const auto known = old_at.find(at->first);
+            entry.contacts.push_back(known == old_at.end() ? jabber_contact{name} : old[known->second]);
+        }
+        entry.contacts[at->second].subscribed |= each.subscribed != 0;
     }
 }
 
@@ -120,7 +124,7 @@ int jabber_presence_pak_to_state(const xml_element& presence) {
 int jabber_get_state(int uid, std::string_view address) {
     if (!jabber_enabled()) return presence_unknown;
     for (transport_user* entry : jabber_get_transports_for_user(uid))
-        if (const jabber_contact* contact = jabber_find_contact(entry->contacts, lib_extract_email(address)))
+        if (const jabber_contact* contact = jabber_find_contact(*entry, lib_extract_email(address)))
             return contact->state;
     return presence_unknown;
 }

@@ -214,6 +214,7 @@ umessage_result jabber_send_message(int uid, std::string_view address, const ume
     if (refusal why = send_check(uid, entry, bare)) return {.text = std::move(*why)};
     if (!request.attachments.empty())
         return {.text = lang_stringf("Sending attachments to %s is not currently supported", entry->name.c_str())};
+    if (!jabber_has_room(entry->domain)) return {.text = jabber_unreachable_text(entry->domain)};
 
     xml_element message{"message",
                         {{"to", jabber_contact_address(*entry, bare)},

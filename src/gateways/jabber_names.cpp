@@ -63,7 +63,3 @@ std::string jabber_fold(std::string_view name) {
     }
     return text;
 }
-
-bool jabber_same_name(std::string_view a, std::string_view b) {
-    return equal_nocase(a, b) || (!(is_ascii(a) && is_ascii(b)) && jabber_fold(a) == jabber_fold(b));
-}

@@ -28,6 +28,7 @@ constexpr int correction_interval_s = 5;
 constexpr int first_retry_s = 11, longest_retry_s = 300;
 constexpr int answer_wait_s = 60;
 constexpr size_t max_failure_bytes = 1000;
+constexpr size_t most_accounts = 30;  // of one user, with those whose removal is under way
 
 constexpr const char* id_form = "reg_req";
 constexpr const char* id_register = "reg";
@@ -168,6 +169,18 @@ transport_user* jabber_set_transport_user(std::string_view user_name, const jabb
     return &entry;
 }
 
+// A gateway that does not answer may never have existed.
+void forget_oldest_removals(int uid) {
+    const std::vector<transport_user*> entries = jabber_get_transports_for_user(uid);
+    size_t surplus = entries.size() - std::min(entries.size(), most_accounts);
+    for (transport_user* entry : entries) {
+        if (surplus == 0) return;
+        if (!entry->removal_pending) continue;
+        surplus--;
+        jabber_transport_user_delete_entry(*entry);
+    }
+}
+
 // ---- Answers
 
 void set_registered(transport_user& entry) {
@@ -239,6 +252,7 @@ void jabber_transport_parse_prefs(int uid) {
     for (const jabber_account& wanted : jabber_get_user_prefs(uid))
         std::erase(unwanted, jabber_set_transport_user(uinfo_user(user), wanted));
     for (transport_user* entry : unwanted) begin_removal(*entry);
+    forget_oldest_removals(uid);
 }
 
 void jabber_transport_user_state_changed(transport_user& entry, int state) {

@@ -31,7 +31,12 @@ constexpr int standard_port = 5269;
 constexpr size_t key_length = 50;
 constexpr size_t piece_bytes = 4096;      // of a stream's input, in one pass of the loop
 constexpr size_t stranger_bytes = 65536;  // all that a domain may leave with us where none of our users has an account
+constexpr size_t most_address_bytes = 3071;  // the protocol's limit
 constexpr size_t most_waiting_refusals = 1000;
+constexpr int most_waiting_domains = 200;                // for what one caller sends; the next ones count as silent
+constexpr size_t most_waiting_bytes = 16 * 1024 * 1024;  // of one caller's, until his messages are refused
+constexpr size_t least_waiting_bytes = 4096;             // each stanza counts for that much: it costs time as well
+constexpr int most_expired_messages = 500;               // at once: each is told to its sender
 constexpr int unproved_silence_s = 30;
 constexpr std::pair<const char*, const char*> required_namespaces[] = {
     {"xmlns", "jabber:server"},
@@ -58,7 +63,7 @@ struct jabber_info {
 struct jabber_to_send {
     time_t expiry;
     xml_element stanza;
-    size_t refusal_bytes;                 // its size, if it is an error
+    size_t bytes;
     std::shared_ptr<chan_caller> caller;  // who has caused it
 };
 
@@ -73,6 +78,11 @@ text_map_nocase<std::deque<jabber_to_send>> server_send_pending;  // by domain, 
 struct {
     size_t count, bytes;
 } waiting_refusals;  // of those, at the last pass, and of all that have joined them since
+struct waiting_share {
+    int domains = 0;
+    size_t bytes = 0;
+};
+std::unordered_map<std::shared_ptr<chan_caller>, waiting_share> waiting_shares;  // the same, by who has caused them
 
 size_t large_input_bytes = 0;  // of the unfinished stanzas of all streams, what is beyond a stranger's share
 int listener_id = 0;
@@ -221,17 +231,29 @@ bool is_one_too_many(std::string_view host) {
            waiting_refusals.bytes > chan_max_in_bytes();
 }
 
+void count_refusal(size_t bytes) {
+    waiting_refusals.count++;
+    waiting_refusals.bytes += bytes;
+}
+
+void count_share(const jabber_to_send& waiting) {
+    if (waiting.caller) waiting_shares[waiting.caller].bytes += std::max(waiting.bytes, least_waiting_bytes);
+}
+
 void send_or_queue(std::string_view host, xml_element stanza) {
     const bool is_refusal = jabber_is_error(stanza);
     if (is_refusal && is_one_too_many(host))
         return dmsg("Too many errors are waiting: dropping one to %s\n", std::string(host).c_str());
     if (try_send(host, stanza)) return;
-    const size_t refusal_bytes = is_refusal ? xml_to_text(stanza).size() : 0;
-    waiting_refusals.count += is_refusal;
-    waiting_refusals.bytes += refusal_bytes;
+    const size_t bytes = xml_to_text(stanza).size();
+    if (is_refusal) count_refusal(bytes);
     dmsg("send delayed to %s\n", std::string(host).c_str());
-    server_send_pending[std::string(host)].push_back(
-        {time_now() + jabber_remote_server_timeout_s, std::move(stanza), refusal_bytes, chan_payer()});
+    std::deque<jabber_to_send>& waiting = server_send_pending[std::string(host)];
+    const std::shared_ptr<chan_caller> caller = chan_payer();
+    const bool is_lost = waiting.empty() ? caller && waiting_shares[caller].domains++ >= most_waiting_domains
+                                         : waiting.front().expiry == 0;
+    waiting.push_back({is_lost ? 0 : time_now() + jabber_remote_server_timeout_s, std::move(stanza), bytes, caller});
+    count_share(waiting.back());
 }
 
 void send_pending(std::string_view host) {
@@ -254,9 +276,12 @@ void expire(xml_element stanza) {
 
 std::vector<xml_element> take_expired() {
     std::vector<xml_element> lost;
+    int messages = 0;
     for (auto& [host, stanzas] : server_send_pending)
-        for (; !stanzas.empty() && stanzas.front().expiry < time_now(); stanzas.pop_front())
+        for (; !stanzas.empty() && stanzas.front().expiry < time_now(); stanzas.pop_front()) {
+            if (stanzas.front().stanza.name == "message" && ++messages > most_expired_messages) break;
             lost.push_back(std::move(stanzas.front().stanza));
+        }
     std::erase_if(server_send_pending, [](const auto& each) { return each.second.empty(); });
     return lost;
 }
@@ -264,12 +289,14 @@ std::vector<xml_element> take_expired() {
 void jabber_server_pending_connect() {
     for (xml_element& stanza : take_expired()) expire(std::move(stanza));
     waiting_refusals = {};
+    waiting_shares.clear();
     for (const auto& [host, stanzas] : server_send_pending) {
+        if (stanzas.front().caller) waiting_shares[stanzas.front().caller].domains++;
         const chan_charge charge(stanzas.front().caller);
         if (!find_outgoing(host)) jabber_server_connect(host);
         for (const jabber_to_send& each : stanzas) {
-            waiting_refusals.count += each.refusal_bytes != 0;
-            waiting_refusals.bytes += each.refusal_bytes;
+            if (jabber_is_error(each.stanza)) count_refusal(each.bytes);
+            count_share(each);
         }
     }
 }
@@ -400,7 +427,9 @@ void refuse_to(std::string_view host, xml_element stanza, std::string_view why) 
         jabber_server_send(host, jabber_error_reply(std::move(stanza), jabber_forbidden, why));
 }
 
-void on_stanza(const jabber_info& stream, xml_element stanza) {
+void on_stanza(jabber_info& stream, xml_element stanza) {
+    if (std::max(xml_attribute(stanza, "from").size(), xml_attribute(stanza, "to").size()) > most_address_bytes)
+        return jabber_error(stream, "an address is too long");  // an answer would hold it
     if (!stream.verified)
         jabber_send(stream, jabber_error_reply(
                                 std::move(stanza), jabber_unauthorized,
@@ -511,8 +540,15 @@ void jabber_streams_free() {
     their_streams.clear();
     server_send_pending.clear();
     waiting_refusals = {};
+    waiting_shares.clear();
     large_input_bytes = 0;
     listener_id = 0;
+}
+
+bool jabber_has_room(std::string_view host) {
+    const jabber_info* stream = find_outgoing(host);
+    const auto share = waiting_shares.find(chan_payer());
+    return (stream && stream->verified) || share == waiting_shares.end() || share->second.bytes <= most_waiting_bytes;
 }
 
 void jabber_server_send(std::string_view host, xml_element stanza) {

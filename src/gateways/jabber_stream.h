@@ -24,5 +24,6 @@ void jabber_streams_free();
 
 // Sends it on our stream to that domain, which is opened if need be. The handler is never called from here.
 void jabber_server_send(std::string_view host, xml_element stanza);
+bool jabber_has_room(std::string_view host);  // for a further message, if it had to wait
 // Answers one that came from a peer with error 403.
 void jabber_refuse(xml_element stanza, std::string_view why);

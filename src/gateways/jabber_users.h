@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/lib_text.h"
 #include "users/online.h"
 
 struct jabber_contact {
@@ -45,6 +46,7 @@ struct transport_user {
     time_t last_reg_request = 0, last_correction = 0;
 
     std::vector<jabber_contact> contacts;
+    text_map<size_t> contact_at;  // by the name's jabber_fold
     bool contacts_loaded = false;
     bool contacts_subscribed = false;  // since he last went offline
 };

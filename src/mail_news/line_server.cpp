@@ -130,7 +130,8 @@ size_t nntp_max_in() {
     return 2 * size_t(std::max(ini_get_bytes(setting::max_file_size), 0)) + 100'000;
 }
 
-bool incoming_text::add(std::string_view line) {
+bool incoming_text::add(chan& c, std::string_view line) {
+    c.gathered_bytes = 0;
     if (line == ".") return false;
     if (too_large) return true;
     if (line.starts_with('.')) line.remove_prefix(1);
@@ -142,6 +143,7 @@ bool incoming_text::add(std::string_view line) {
         std::string().swap(text);
     else
         text.append(line).append("\n");
+    c.gathered_bytes = text.capacity();
     return true;
 }
 

@@ -45,6 +45,7 @@ struct incoming_text {
     size_t bytes = 0;
     bool in_header = true, too_large = false;
 
-    bool add(std::string_view line);  // as it came, with a doubled dot; false for the line that ends the text
+    // As it came on that channel, with a doubled dot; false for the line that ends the text.
+    bool add(chan& c, std::string_view line);
     std::string why_too_large() const;
 };

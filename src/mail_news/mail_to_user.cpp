@@ -67,7 +67,7 @@ umessage_parameters message_of(const received_mail& mail, std::string_view to_di
     message.send_time = std::clamp<time_t>(parsedate(mail_header(mail.text, "Date")), 0, time_now());
     message.email_count = passes + 1;
     for (const mail_attachment& file : mail.attachments)
-        message.attachments.push_back({file.name, file.type, file.data});
+        message.attachments.push_back({file.name, file.type, file.data, file.stored_at});
     set_text(message, mail.text.body);
     return message;
 }

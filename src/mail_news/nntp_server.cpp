@@ -113,7 +113,7 @@ void send_piece(chan& c, nntp_session& session) {
 
 bool nntp_read_line(chan& c, const std::string& line) {
     nntp_session& session = nntp_session_of(c);
-    if (session.posting && session.posting->add(line)) return true;
+    if (session.posting && session.posting->add(c, line)) return true;
 
     const Uinf* user = nntp_user(session);
     if (!user) session.hid = session.uid = anonymous_id;  // his account may have been deleted, or banned

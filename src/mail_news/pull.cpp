@@ -113,7 +113,7 @@ post_result store_counted(int gid, int number) {
 
 // The number is passed last, so that no article is lost when the server is killed.
 void on_article_line(chan& c, const std::string& line) {
-    if (session->article.add(line)) return;
+    if (session->article.add(c, line)) return;
     pulled_group& group = session->group;
     if (!group_local(group.gid)) return next_group(c);
     const int number = group.wanted.front();

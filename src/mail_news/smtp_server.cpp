@@ -152,7 +152,7 @@ bool smtp_read_line(chan& c, const std::string& line) {
     smtp_session& session = session_of(c);
     if (!session.data)
         run_command(c, line);
-    else if (!session.data->add(line))
+    else if (!session.data->add(c, line))
         end_data(c, session);
     return true;
 }

@@ -53,6 +53,8 @@ refusal send_mail(const std::string& from, const std::string& to) {
     if (!is_plain_address(to)) return lang_stringf("Invalid e-mail address (%s)", to.c_str());
     if (refusal why = umessage_text_check(text)) return why;
     if (refusal why = mail_room_check(cmd_cur_uid(), mail_room_bytes(std::ssize(text)))) return why;
+    if (const Uinf* sender = cmd_cur_inf(); uinfo_is_guest(sender))
+        if (refusal why = user_guest_mail_check(*sender, 1)) return why;
     if (!email_message(lib_format_email(cur.user.display, from), to, form_find("subject"), text,
                        email_privacy::ordinary, cmd_cur_uid()))
         return lang_stringf("Failed to send email to [%s]", to.c_str());
@@ -76,7 +78,7 @@ void r_send_email(chan&) {
 const command_table commands{
     {chain::local_user, 141, "send_email", match::exact,  // a choice for a group's notices has that name too
      for_user<cmd_send_email>},
-    {chain::local_user, 143, "r_send_email", match::either, for_user<r_send_email>},
+    {chain::local_user, 143, "r_send_email", match::either, for_user<r_send_email>, sent_from::own_form},
 };
 
 }  // namespace

@@ -166,8 +166,8 @@ const command_table commands{
     {chain::local_user, 89, "broadcast_attachment", match::either, for_user<cmd_broadcast_attachment>,
      sent_from::any_page},
     {chain::local_user, 104, "cmd_messages", match::either, cmd_messages},
-    {chain::local_user, 126, "r_msg_delete", match::either, for_user<cmd_msg_delete>},
-    {chain::local_user, 127, "r_msg_later", match::either, for_user<cmd_msg_later>},
+    {chain::local_user, 126, "r_msg_delete", match::either, for_user<cmd_msg_delete>, sent_from::own_form},
+    {chain::local_user, 127, "r_msg_later", match::either, for_user<cmd_msg_later>, sent_from::own_form},
 };
 
 }  // namespace

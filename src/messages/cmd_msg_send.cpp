@@ -183,8 +183,8 @@ void cmd_send_message(chan& c) {
 }
 
 const command_table commands{
-    {chain::any_user, 96, "u_send_message", match::either, cmd_send_message},
-    {chain::local_user, 144, "u_send_message2", match::either, cmd_send_message},
+    {chain::any_user, 96, "u_send_message", match::either, cmd_send_message, sent_from::own_form},
+    {chain::local_user, 144, "u_send_message2", match::either, cmd_send_message, sent_from::own_form},
 };
 
 }  // namespace

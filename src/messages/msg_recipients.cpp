@@ -83,10 +83,15 @@ umsg_recipient as_typed(std::string_view name) {
     return {0, host_id(), outside_uid, outside_header_value(name)};
 }
 
+// In brackets it means the address itself, never the user who logs in with it.
+umsg_recipient as_address(const std::string& address) {
+    return as_typed(is_surely_address(address) && typed_address_is_taken(address) ? "<" + address + ">" : address);
+}
+
 umsg_recipient as_recipient(const name_bearer& bearer) {
     const friend_entry& who = bearer.who;
     if (bearer.is_ugroup) return {ini_get_int(setting::default_ugroup_filter_index) + 1, who.hid, who.uid, who.display};
-    if (who.uid == outside_uid) return as_typed(who.address);
+    if (who.uid == outside_uid) return as_address(who.address);
     return with_true_name({0, who.hid, who.uid, who.display});
 }
 
@@ -112,14 +117,14 @@ std::string unknown_name(const std::string& name) {
 }
 
 // Only what makes the whole send a mistake. Whether somebody accepts the message is found out by delivering it.
-refusal recipient_check(const umsg_recipient& who) {
+refusal recipient_check(const umsg_recipient& who, std::span<const unsettled_name> unsettled) {
     const char* name = who.display.c_str();
     if (who.group < 0) return lang_stringf("%s is a group. Post an article there instead.", name);
     const bool is_ours = who.hid == host_id();
     if (who.group > 0) return is_ours ? ugroup_send_check(who.uid, cmd_cur_hid(), cmd_cur_uid()) : std::nullopt;
     if (is_typed(who)) {
-        for (const unsettled_name& each : cmd_unsettled_recipients({&who, 1}))
-            return typed_name_question(each.name, each.bearers);
+        for (const unsettled_name& each : unsettled)
+            if (each.name == who.display) return typed_name_question(each.name, each.bearers);
         return may_be_address(who.display) ? refusal() : unknown_name(who.display);
     }
     const bool exists = is_ours ? uinfo_find(who.hid, who.uid) != nullptr : who.uid > 0;
@@ -246,12 +251,14 @@ std::optional<recipient_list> cmd_parse_incoming_form_recipients() {
 
 std::vector<unsettled_name> cmd_unsettled_recipients(std::span<const umsg_recipient> recipients) {
     std::vector<unsettled_name> unsettled;
-    const auto is_name = [](const umsg_recipient& each) { return is_typed(each) && !is_surely_address(each.display); };
+    const auto is_name = [](const umsg_recipient& each) {
+        return is_typed(each) && (!is_surely_address(each.display) || typed_address_is_taken(each.display));
+    };
     if (are_too_many(recipients) || std::ranges::none_of(recipients, is_name)) return unsettled;
     const known_names known = typed_name_known(true);
     for (const umsg_recipient& each : recipients) {
         if (!is_name(each)) continue;
-        std::vector<name_bearer> bearers = typed_name_bearers(known, each.display, false);
+        std::vector<name_bearer> bearers = typed_name_bearers(known, each.display, is_surely_address(each.display));
         if (bearers.size() > 1) unsettled.push_back({each.display, std::move(bearers)});
     }
     return unsettled;
@@ -270,7 +277,7 @@ recipient_list cmd_reply_recipients(const umsg& message, bool to_all) {
     recipient_list list;
     if (!is_mine && sender.uid > 0) list.push_back(with_true_name(sender));
     if (!is_mine && sender.uid == outside_uid && str_contains(sender.display, "@"))
-        list.push_back({0, host_id(), outside_uid, lib_extract_email(sender.display)});
+        list.push_back(as_address(lib_extract_email(sender.display)));
     if (!is_mine && !to_all) return list;
     for (const umsg_recipient& each : umsg_addressees(message))
         if (each.uid != broadcast_store_uid && (is_mine || !is_same(each, me))) add_once(list, with_true_name(each));
@@ -282,9 +289,10 @@ refusal cmd_recipients_check(std::span<const umsg_recipient> recipients) {
     if (are_too_many(recipients))
         return lang_stringf("Too many recipients (%d). Maximum allowed is %d", int(recipients.size()),
                             ini_get_int(setting::max_msg_to));
+    const std::vector<unsettled_name> unsettled = cmd_unsettled_recipients(recipients);
     std::vector<std::string> reasons;
     for (const umsg_recipient& each : recipients)
-        if (refusal why = recipient_check(each)) reasons.push_back(std::move(*why));
+        if (refusal why = recipient_check(each, unsettled)) reasons.push_back(std::move(*why));
     if (reasons.empty()) return {};
     return str_join(reasons, "\n");
 }

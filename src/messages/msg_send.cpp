@@ -7,20 +7,25 @@
 #include <set>
 #include <utility>
 
+#include "base/disk_use.h"
 #include "base/emsg.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
+#include "core/kalto_alert.h"
 #include "messages/msg_form.h"
 #include "messages/msg_host.h"
+#include "messages/umsg_files.h"
 #include "messages/umsg_forward.h"
 #include "user_groups/ugroup_rights.h"
 #include "user_groups/ugroup_sync.h"
 #include "users/online.h"
 #include "users/user_login.h"
 #include "users/user_prefs.h"
+#include "users/user_rights.h"
+#include "users/user_table.h"
 #include "web/chains.h"
 #include "web/cmd.h"
 #include "web/lang.h"
@@ -137,7 +142,22 @@ void check_room_for_mails(send_run& run) {
     const auto mails = std::ranges::count_if(
         run.targets, [&](const send_target& each) { return becomes_mail(each, run.request.from_uid); });
     if (mails == 0) return;
-    if (refusal why = umsg_check_room(run.request, mails)) run.targets = {{run.recipients[0], 0, 0, failure(*why)}};
+    refusal why = umsg_check_room(run.request, mails);
+    const Uinf* sender = uinfo_find(run.request.from_hid, run.request.from_uid);
+    if (!why && uinfo_is_local(sender) && uinfo_is_guest(sender)) why = user_guest_mail_check(*sender, int(mails));
+    if (why) run.targets = {{run.recipients[0], 0, 0, failure(*why)}};
+}
+
+// Where nobody shares files, those of one message may take a quarter of the room that is left. All or none here too.
+void check_room_for_files(send_run& run) {
+    if (run.request.attachments.empty() || umsg_files_are_shared()) return;
+    const auto is_stored = [](const send_target& each) { return each.who.hid == host_id() && each.who.uid > 0; };
+    int64_t bytes = 0;
+    for (const umessage_attachment& each : run.request.attachments) bytes += disk_use_of(std::ssize(each.data));
+    const auto copies = std::ranges::count_if(run.targets, is_stored);
+    if (copies > 1 && !kalto_disk_space_ok_to_add(4 * copies * bytes))
+        run.targets = {{run.recipients[0], 0, 0,
+                        failure(lang_get("Server free disk space is too low for this message. Try again later."))}};
 }
 
 umessage_result queue_for_host(const umessage_parameters& request) {
@@ -300,6 +320,7 @@ std::shared_ptr<send_run> begin_run(umessage_parameters request, std::span<const
         send_run{std::move(request), recipient_list(recipients.begin(), recipients.end()), std::move(done)});
     find_targets(*run);
     check_room_for_mails(*run);
+    check_room_for_files(*run);
     return run;
 }
 

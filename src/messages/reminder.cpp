@@ -18,6 +18,7 @@
 #include "messages/umsg_change.h"
 #include "messages/umsg_list.h"
 #include "messages/umsg_summary.h"
+#include "users/guest.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/lang.h"
@@ -149,16 +150,21 @@ void leave_out(const reminder_key& key, const umsg& reminder) {
 }
 
 void send_delayed(const reminder_key& key, const umsg& reminder, umessage_parameters request) {
-    const recipient_list recipients = umsg_addressees(reminder);
+    recipient_list recipients = umsg_addressees(reminder);
+    const bool some_gone = std::erase_if(recipients, [&](const umsg_recipient& each) {
+                               return each.group <= 0 && !user_had_account(each.hid, each.uid, reminder.send_time);
+                           }) > 0;
+    if (recipients.empty()) return finish(key, reminder, {false, lang_get("No such user")});
     for (const umsg_recipient& each : recipients) {
         if (each.group <= 0 || each.hid != host_id()) continue;
         if (refusal why = ugroup_send_check(each.uid, host_id(), reminder.owner_uid))
             return finish(key, reminder, {false, *why});
     }
-    const auto done = [key, reminder](const umessage_parameters& sent, const send_outcome& outcome) {
+    const auto done = [key, reminder, some_gone](const umessage_parameters& sent, const send_outcome& outcome) {
         reminders.is_sending = false;
         if (outcome.reached.empty()) return finish(key, reminder, {false, outcome.text});
         std::vector<std::string> troubles;
+        if (some_gone) troubles.push_back(lang_get("No such user"));
         if (outcome.code == delivery::partial) troubles.push_back(outcome.text);
         if (sent.attachments.size() < reminder.attachments.size())
             troubles.push_back(lang_get("Original message attachment has been deleted"));

@@ -202,7 +202,7 @@ void cmd_msg_chat_saying_remote(chan&) {
 }
 
 const command_table commands{
-    {chain::any_user, 4, "msg_chat_saying", match::exact, cmd_msg_chat_saying},
+    {chain::any_user, 4, "msg_chat_saying", match::exact, cmd_msg_chat_saying, sent_from::own_form},
     {chain::local_user, 108, "cmd_all_messages", match::either, for_user<cmd_all_messages>},
 };
 

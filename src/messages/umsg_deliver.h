@@ -3,6 +3,8 @@
 // this way too, with their owner as the recipient.
 #pragma once
 
+#include <memory>
+
 #include "base/emsg.h"
 #include "base/refusal.h"
 #include "messages/umsg.h"
@@ -16,6 +18,8 @@ enum class transcript_kind { none = 0, talk = 1, chat_room = 2, automated = 3 };
 
 struct umessage_attachment {
     std::string name, content_type, data;
+    // The path at which somebody has it in his store, for the next one's to share. Copies of the request know it too.
+    std::shared_ptr<std::string> stored_at = std::make_shared<std::string>();
 };
 
 // One message to one recipient. An empty to_display is the recipient's own, and a send_time of 0 is now.

@@ -1,9 +1,12 @@
 #include "messages/umsg_files.h"
 
+#include <unistd.h>
+
 #include "base/before_main.h"
 #include "base/disk_use.h"
 #include "base/dlib.h"
 #include "base/lib_file.h"
+#include "core/ini.h"
 #include "core/virus_scan.h"
 #include "messages/umsg.h"
 #include "messages/umsg_summary.h"
@@ -18,11 +21,15 @@ umsg_new_files::~umsg_new_files() {
     for (const std::string& path : paths_) mem_remove(path);
 }
 
-bool umsg_new_files::add(std::string_view data) {
+bool umsg_new_files::add(std::string_view data, std::string& stored_at) {
     const std::string path = file_user_attachment_name(uid_, mid_, static_cast<int>(paths_.size()));
     umsg_change_summary(uid_);  // before the files, so that a crash cannot leave them uncounted
     lib_mkdir(path);
-    if (!lib_file_write(path, data)) return false;
+    const bool is_shared = !stored_at.empty() && umsg_files_are_shared() && link(stored_at.c_str(), path.c_str()) == 0;
+    if (!is_shared) {
+        if (!lib_file_write(path, data)) return false;
+        stored_at = path;
+    }
     paths_.push_back(path);
     return true;
 }
@@ -33,6 +40,11 @@ void umsg_new_files::keep() {
         robot_virus_scan(path, uid_);
     }
     paths_.clear();
+}
+
+// We only ever remove or replace a file, which leaves the others theirs. A scanner may mend it where it lies.
+bool umsg_files_are_shared() {
+    return !ini_def(setting::external_viruschecker);
 }
 
 int64_t umsg_remove_file(int uid, int mid, int n) {

@@ -14,12 +14,16 @@ public:
     umsg_new_files(const umsg_new_files&) = delete;
     ~umsg_new_files();
 
-    [[nodiscard]] bool add(std::string_view data);
+    // Shares the file at `stored_at`, which has the same data, or writes one and puts its path there.
+    [[nodiscard]] bool add(std::string_view data, std::string& stored_at);
     void keep();  // counts them, and has them scanned
 
 private:
     int uid_, mid_;
     std::vector<std::string> paths_;
 };
+
+// Whether those who get the same file share its place on the disk. Each is charged for it all the same.
+bool umsg_files_are_shared();
 
 int64_t umsg_remove_file(int uid, int mid, int n);  // its size

@@ -10,7 +10,7 @@ bool ugroup_is_official(const ugroup& group);  // without an owner, or an admini
 bool ugroup_is_member(int ugid, int hid, int uid, bool receivers_only);
 bool ugroup_can_send_to(int ugid, int hid, int uid);
 bool ugroup_can_view_members(int ugid, int hid, int uid);
-// Whether there is such a group and he may read its name: it is public, it answers visitors
+// Whether there is such a group and he may read its name: he may open its page, it answers visitors
 // (guest_login_private_talks), or he is a member who is to know of it. Without a login hid and uid are 0.
 bool ugroup_is_known_to(int ugid, int hid, int uid);
 

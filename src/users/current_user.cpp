@@ -13,9 +13,9 @@
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
+#include "web/admin_rights.h"
 #include "web/form.h"
 #include "web/lang.h"
-#include "web/own_page.h"
 #include "web/request.h"
 
 namespace {
@@ -101,7 +101,7 @@ void cmd_reload_cur_inf() {
 
 void cmd_user_check_input_vars() {
     const int uid = cmd_cur_local_uid();
-    if (uid == 0 || (cur.chan && cur.chan->head && !request_is_from_own_form(*cur.chan->head))) return;
+    if (uid == 0) return;
     std::optional<pref_set> prefs;
     bool changed = false;
     const auto take = [&](const tpl_entry& field) {
@@ -114,5 +114,6 @@ void cmd_user_check_input_vars() {
     };
     tpl_list_each(query_vars(), take);
     tpl_list_each(form_vars(), take);
-    if (changed && !user_prefs_save(*prefs)) imsg("The preferences in a request of user %d are not stored\n", uid);
+    if (!changed || !is_from_own_form()) return;
+    if (!user_prefs_save(*prefs)) imsg("The preferences in a request of user %d are not stored\n", uid);
 }

@@ -18,6 +18,7 @@
 #include "core/identity.h"
 #include "core/ini.h"
 #include "gateways/gateways.h"
+#include "users/guest.h"
 #include "users/loggedin.h"
 #include "users/loggedin_news.h"
 #include "users/online.h"
@@ -178,6 +179,12 @@ bool is_long_absent(const friend_entry& entry, int64_t longest_s) {
            user_state_get_online_ago(entry.hid, entry.uid) > longest_s;
 }
 
+// He stays on the list, to be seen when he comes, but is a stranger. Guests have each other on new lists of their own.
+bool is_of_earlier_guest(int owner, const friend_entry& entry) {
+    return !user_had_account(entry.hid, entry.uid, entry.last_contacted) &&
+           !uinfo_is_guest(uinfo_find(host_id(), owner));
+}
+
 void erase_contact(friend_list& list, int hid, int uid) {
     std::erase_if(list, [&](const friend_entry& each) { return friend_is(each, hid, uid, ""); });
 }
@@ -280,7 +287,9 @@ friend_list user_friends_current(int uid) {
 }
 
 bool user_is_friend(int uid, int friend_hid, int friend_uid, std::string_view address) {
-    return user_list_find(list_to_ask(friends_file, &loggedin_entry::friends, uid), friend_hid, friend_uid, address);
+    const friend_entry* entry =
+        user_list_find(list_to_ask(friends_file, &loggedin_entry::friends, uid), friend_hid, friend_uid, address);
+    return entry && !is_of_earlier_guest(uid, *entry);
 }
 
 std::string friend_shown_name(int uid, const friend_entry& entry) {
@@ -353,7 +362,8 @@ bool user_add_friends_end(const friends_batch& batch, size_t longest) {
 void user_friend_contacted(int uid, int friend_hid, int friend_uid, std::string_view address, time_t when) {
     const friend_entry* known =
         user_list_find(list_to_ask(friends_file, &loggedin_entry::friends, uid), friend_hid, friend_uid, address);
-    if (!known || std::abs(when - known->last_contacted) < contact_precision_s) return;
+    if (!known || is_of_earlier_guest(uid, *known)) return;
+    if (std::abs(when - known->last_contacted) < contact_precision_s) return;
     const bool noted = user_friends_change(uid, [&](friend_list& list) {
         if (friend_entry* entry = user_list_find(list, friend_hid, friend_uid, address)) entry->last_contacted = when;
     });

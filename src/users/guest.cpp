@@ -76,9 +76,13 @@ std::vector<friend_entry> guest_friends(const Uinf& model) {
 }
 
 // False when something of the last guest may be left.
-bool renew_files(const Uinf& model, int uid) {
+bool renew_files(const Uinf& model, const Uinf& account) {
+    const int uid = account.uid;
     user_notices.guest_replaced(uid);
-    handed_out[uid] = time_now();
+    // What the last one did in this very second is not the new one's.
+    const bool has_just_left = !uinfo_getf2(account, user_flag2::is_never_logged_in) &&
+                               uinfo_geti(account, user_int::last_online_real) >= time_now();
+    handed_out[uid] = time_now() + has_just_left;
     if (!user_dir_delete(uid, user_dir_doom(uid))) return false;
     lib_mkdir(file_sub(uid));
     user_pref_cache_clear_one(uid);
@@ -97,7 +101,7 @@ bool user_guest_copy(const Uinf& model, const Uinf& account, int n) {
     uinfo_setf(fresh, user_flag::is_guest, true);
     uinfo_setf(fresh, user_flag::done_setup, true);
     uinfo_sets(fresh, user_text::pass, external_password);
-    return renew_files(model, account.uid) && uinfo_save(fresh, true);
+    return renew_files(model, account) && uinfo_save(fresh, true);
 }
 
 login_result not_created() {
@@ -118,7 +122,7 @@ refusal why_no_administrator(std::string_view password, chan& c) {
         return lang_stringf("Guest administration can't be performed from your ip address [%s]",
                             chan_remote_ip(c).c_str());
     if (secret_equal(password, ini_get(setting::guest_admin_password))) return {};
-    pass_fail_add(pass_fail_address(c), template_name);
+    pass_fail_add(pass_fail_origin(c), template_name);
     return lang_get("Guest administrator password wrong");
 }
 
@@ -137,10 +141,10 @@ const Uinf* user_guest_template() {
     return user_first_local_uid() > 0 ? find_or_create(template_name) : nullptr;
 }
 
-time_t user_guest_since(int hid, int uid) {
-    if (hid != host_id() || !uinfo_is_guest(uinfo_find(hid, uid))) return 0;
+bool user_had_account(int hid, int uid, time_t then) {
+    if (hid != host_id() || !uinfo_is_guest(uinfo_find(hid, uid))) return true;
     const auto known = handed_out.find(uid);
-    return known == handed_out.end() ? kalto_startup_time() : known->second;
+    return then >= (known == handed_out.end() ? kalto_startup_time() : known->second);
 }
 
 bool user_guest_choose_test() {

@@ -13,8 +13,9 @@ bool user_is_guest(std::string_view name);  // a numbered one, or the word for g
 bool user_guest_choose_test();              // one is free now
 // The template, made when it is first needed; null while there are no users, and where somebody else has its name.
 const Uinf* user_guest_template();
-// Since when the account has surely been its present visitor's; 0 when it is no guest account of this server.
-time_t user_guest_since(int hid, int uid);
+// Whether who has this account now surely had it then, too. Only a guest's goes from one to the next, so whatever gives
+// somebody a right or a message because of who he was asks here. After a start, all guests count as new.
+bool user_had_account(int hid, int uid, time_t then);
 
 // Without a password a free account, or the one that the name numbers. With the setting guest_admin_password, from
 // an administrator's address, the template or the numbered one.

@@ -65,6 +65,7 @@ void drop_old_login(loggedin_entry& entry) {
 void give_tokens(loggedin_entry& entry, const login_origin& origin) {
     for (const int old_token = entry.token; entry.token == old_token;) entry.token = user_make_tok();
     entry.cookie_token = origin.client_version == 0 ? user_make_tok() : 0;
+    entry.cookie_token_high = origin.client_version == 0 ? user_make_tok() : 0;
     entry.client_ip = origin.client_ip;
     entry.forwarded_for = origin.forwarded_for;
     entry.ssl = origin.ssl;

@@ -55,6 +55,7 @@ struct loggedin_entry {
     // Who may use it
     int token = 0;
     int cookie_token = 0;       // what the browser's cookie must say; 0 for the desktop client, which keeps none
+    int cookie_token_high = 0;  // its upper half; 0 in sessions that an earlier version began
     uint32_t client_ip = 0;     // of the last request
     std::string forwarded_for;  // of the request's head, when it first came from there
     bool ssl = false;           // the last request came over SSL

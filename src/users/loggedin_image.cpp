@@ -23,6 +23,7 @@ void for_each_field(Entry& entry, Number number, Text text) {
     number(16, entry.token);
     number(20, entry.hid);
     number(24, entry.uid);
+    number(28, entry.cookie_token_high);
     number(68, entry.last_contact);
     number(72, entry.qmenu_reload);
     number(76, entry.friends_reload);

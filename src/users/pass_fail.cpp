@@ -9,6 +9,7 @@
 #include "core/tcplib.h"
 #include "users/user_login.h"
 #include "web/lang.h"
+#include "web/request.h"
 
 namespace {
 
@@ -17,6 +18,7 @@ constexpr size_t max_names = 1000;  // an address that has failed with so many i
 constexpr size_t max_pair_bytes = 100;
 constexpr int blocking_failures = 10;
 constexpr int block_s = 600;
+constexpr int proxy_share = 20;  // as many visitors' failures a proxy on another machine may have
 
 struct failures {
     int count = 0;
@@ -35,10 +37,10 @@ bool is_over(const failures& seen) {
     return time_now() - seen.last >= block_s;
 }
 
-bool has_room(address_failures& from) {
-    if (from.by_name.size() >= max_names)
+bool has_room(address_failures& from, int share) {
+    if (from.by_name.size() >= max_names * share)
         pairs -= std::erase_if(from.by_name, [](const auto& each) { return is_over(each.second); });
-    return from.by_name.size() < max_names;
+    return from.by_name.size() < max_names * share;
 }
 
 // A tenth of the table at a time, so that it is seldom sorted.
@@ -53,54 +55,71 @@ void forget_quietest_addresses(std::string_view but) {
     }
 }
 
-}  // namespace
-
-bool pass_fail_recent(std::string_view address, std::string_view name) {
-    dmsg("pass_fail_recent(%s %s)\n", std::string(address).c_str(), std::string(name).c_str());
+bool is_blocked(std::string_view address, std::string_view name, int share) {
     const auto from = by_address.find(address);
     if (from == by_address.end()) return false;
     const auto found = from->second.by_name.find(name);
-    if (found == from->second.by_name.end()) return !has_room(from->second);
+    if (found == from->second.by_name.end()) return !has_room(from->second, share);
     failures& seen = found->second;
-    if (seen.count < blocking_failures || is_over(seen)) return false;
+    if (seen.count < blocking_failures * share || is_over(seen)) return false;
     from->second.last = seen.last = time_now();
     return true;
 }
 
-bool pass_fail_add(std::string_view address, std::string_view name) {
-    if (address.size() + name.size() > max_pair_bytes) return false;
+void count_failure(std::string_view address, std::string_view name, int share) {
     const std::string key = std::string(address) + ' ' + str_lower(name);
     imsg("pass_fail_add(%s)\n", key.c_str());
     address_failures& from = by_address[std::string(address)];
     if (!from.by_name.contains(name)) {
-        if (!has_room(from)) return true;
+        if (!has_room(from, share)) return;
         pairs++;
     }
     failures& seen = from.by_name[std::string(name)];
     if (time_now() - seen.last > block_s) seen.count = 0;
     from.last = seen.last = time_now();
-    if (++seen.count == blocking_failures)
+    if (++seen.count == blocking_failures * share)
         wmsg("login: %d failed logins from (%s) in the last 10 minutes\n", seen.count, key.c_str());
     if (pairs > max_pairs) forget_quietest_addresses(address);
+}
+
+}  // namespace
+
+bool pass_fail_recent(std::string_view origin, std::string_view name) {
+    dmsg("pass_fail_recent(%s %s)\n", std::string(origin).c_str(), std::string(name).c_str());
+    const text_halves proxy = str_cut(origin, ' ');
+    return is_blocked(origin, name, 1) || (proxy.found && is_blocked(proxy.before, name, proxy_share));
+}
+
+bool pass_fail_add(std::string_view origin, std::string_view name) {
+    if (origin.size() + name.size() > max_pair_bytes) return false;
+    const text_halves proxy = str_cut(origin, ' ');
+    count_failure(origin, name, 1);
+    if (proxy.found) count_failure(proxy.before, name, proxy_share);
     return true;
 }
 
-// Else one of a proxy's visitors could have all others refused. A proxy elsewhere cannot be told from a guesser, who
-// would name a new address each time.
+// A proxy elsewhere cannot be told from somebody who names a new address each time.
 std::string pass_fail_address(chan& c) {
     const std::string& caller = chan_remote_ip(c);
     const std::string named = c.head ? c.head->forwarded_for : "";
     return caller.starts_with("127.") && isip(named) ? named : caller;
 }
 
+// Else one of a proxy's visitors could have all others refused. Where a site says that people share addresses, a proxy
+// elsewhere is asked too, and bounded as a whole, since a guesser could be one.
+std::string pass_fail_origin(chan& c) {
+    const std::string address = pass_fail_address(c), named = c.head ? c.head->forwarded_for : "";
+    return address != named && isip(named) && cmd_require_cookies() ? address + ' ' + named : address;
+}
+
 refusal user_pass_failed_recently(chan& c, std::string_view name) {
-    if (!pass_fail_recent(pass_fail_address(c), name)) return {};
+    if (!pass_fail_recent(pass_fail_origin(c), name)) return {};
     tmsg("fail check\n");
     return lang_get("Too many recent failed logins. Try again in 10 minutes");
 }
 
 void user_login_failed(chan& waiting) {
-    pass_fail_add(pass_fail_address(waiting), user_login_name(waiting.wait_request));
+    pass_fail_add(pass_fail_origin(waiting), user_login_name(waiting.wait_request));
 }
 
 void pass_fail_free() {

@@ -1,15 +1,22 @@
 #include "users/remote_users.h"
 
+#include <algorithm>
 #include <map>
+#include <utility>
+#include <vector>
 
 #include "base/lib_time.h"
+#include "base/safe.h"
+#include "core/chan.h"
 #include "core/ini.h"
+#include "hosts/host_request.h"
 #include "users/loggedin.h"
 #include "users/uinfo.h"
 
 namespace {
 
 constexpr int confirmed_for_s = 120;
+constexpr size_t max_asked_at_once = 50;  // each over a connection of its own
 
 struct remote_user {
     Uinf user;
@@ -25,6 +32,31 @@ std::map<std::pair<int, int>, remote_user> visitors;  // by host id and user id
 remote_user* find_visitor(int hid, int uid) {
     const auto found = visitors.find({hid, uid});
     return found == visitors.end() ? nullptr : &found->second;
+}
+
+void ask_about(remote_user& kept) {
+    const int hid = kept.user.hid, uid = kept.user.uid, token = kept.token;
+    kept.confirmed = time_now();  // while his server is away he may go on
+    hosts_request(-1, 0, hid, "user_lookup", str_format("uid=%d&tok=%d&ask_uid=%d", uid, token, uid),
+                  [=](const web_result& answer) {
+                      const remote_user* now = find_visitor(hid, uid);
+                      if (answer.ok && answer.text.starts_with("0 ") && now && now->token == token)
+                          remote_user_forget(hid, uid);
+                  });
+}
+
+// Who only listens to a room or a talk sends no request with which his server would be asked about him.
+void ask_about_listeners() {
+    std::vector<remote_user*> due;
+    for (const chan* c : chan_getlist()) {
+        if (!c->user || c->changes.empty()) continue;
+        remote_user* kept = find_visitor(c->user->hid, c->user->uid);
+        if (kept && remote_user_is_due(c->user->hid, c->user->uid)) due.push_back(kept);
+    }
+    std::ranges::sort(due, {}, [](const remote_user* kept) { return std::pair(kept->confirmed, kept); });
+    due.erase(std::unique(due.begin(), due.end()), due.end());  // he may listen on several connections
+    due.resize(std::min(due.size(), max_asked_at_once));
+    for (remote_user* kept : due) ask_about(*kept);
 }
 
 }  // namespace
@@ -82,6 +114,7 @@ void remote_users_expire() {
         user_clear_chan_inf(user);
         return true;
     });
+    ask_about_listeners();
     imsg("remote_users_expire() done\n");
 }
 

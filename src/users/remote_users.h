@@ -22,5 +22,5 @@ void remote_user_forget(int hid, int uid);
 
 Uinf* remote_user_get2(int hid, int uid);
 page_note* remote_user_note(int hid, int uid);  // he has no session here that could keep it
-void remote_users_expire();
+void remote_users_expire();  // every minute; also has their servers asked about those who only listen
 void remote_user_free();

@@ -112,7 +112,7 @@ void check_elsewhere(std::string_view name, std::string_view password, Uinf* use
 login_result check_here(std::string_view password, Uinf* user, chan& c) {
     if (user && is_his_password(*user, password)) return {.user = user, .password = std::string(password)};
     if (!user) imsg("No such user\n");
-    pass_fail_add(pass_fail_address(c), uinfo_user(user));
+    pass_fail_add(pass_fail_origin(c), uinfo_user(user));
     return wrong_password();
 }
 

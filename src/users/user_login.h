@@ -47,12 +47,13 @@ void ext_auth_lookup(std::string_view name, chan& c, const wait_handler_fn& hand
 const std::string& user_get_pass(const Uinf& user);  // "" when it is held elsewhere
 bool user_is_banned(const Uinf& user);               // external programs decide that themselves, for their users
 
-// ---- Failures, by address and name in any case. After ten, each within ten minutes of the last, that pair is refused.
+// ---- Failures, by origin and name in any case. After ten, each within ten minutes of the last, that pair is refused.
 
 std::string pass_fail_address(chan& c);  // behind a proxy on this machine, the one that it names
+std::string pass_fail_origin(chan& c);   // the same, and behind a proxy elsewhere " " and the one that it names
 refusal user_pass_failed_recently(chan& c, std::string_view name);
-bool pass_fail_recent(std::string_view address, std::string_view name);  // asking prolongs a block
-bool pass_fail_add(std::string_view address, std::string_view name);     // false when the pair is too long to keep
+bool pass_fail_recent(std::string_view origin, std::string_view name);  // asking prolongs a block
+bool pass_fail_add(std::string_view origin, std::string_view name);     // false when the pair is too long to keep
 // For those who check elsewhere: the password of this parked request was wrong. Counts under the right name.
 void user_login_failed(chan& waiting);
 void pass_fail_free();

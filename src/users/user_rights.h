@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/refusal.h"
 #include "users/uinfo.h"
 
 // ---- Administrators. Guests and users of other servers never are.
@@ -85,6 +86,9 @@ bool user_accepts_email_messages(int uid);
 std::string user_accepts_email_address(int uid);  // where mail becomes a message to him; "" when there is no such place
 // Whoever reads the mail to "postmaster" and its kin can get a certificate for the site, so only administrators may.
 bool mail_name_is_official(std::string_view local_part);
+// Such a one, or that of an address from which the site itself writes. Only administrators give it to an account or a
+// group, which would get the answers.
+bool mail_name_is_reserved(std::string_view local_part);
 // What his mails bear for that address: the site's, when another account had it before him, as whose they would pass.
 std::string user_sends_from(int uid, const std::string& address);
 std::string user_site_sends_from();  // for what no user has written: an address that is no user's
@@ -104,6 +108,9 @@ post_permission user_can_post_article(maybe_user u, std::string_view address, bo
 // Counts an edit. From the 21st of a day on it counts as a post, also for a moderator, whose posts are not limited: the
 // search index keeps the words that an article had before.
 bool user_edit_counts_as_post(const Uinf& u);
+// Before a guest's mails to addresses outside are sent: counts them, for the address from which he is here. No message
+// goes to more than may be its recipients, though a user group of his could name thousands.
+refusal user_guest_mail_check(const Uinf& guest, int mails);
 // How many more he may delete today; when he may, `count` are then taken off.
 int user_can_del_articles(int hid, int uid, int count);
 void user_post_list_free();  // these two begin a new day

@@ -23,10 +23,11 @@ namespace {
 
 constexpr size_t max_restricted_groups = 50;
 constexpr int plain_daily_edits = 20;
+constexpr int no_user = 0;  // as host id and as user id: somebody of whom nothing is known
 
 // Today's counts
 std::map<std::pair<int, int>, int> posts_of_user, edits_of_user;  // by host id and user id
-text_map<int> news_posts_of_address, mail_posts_of_address;
+text_map<int> news_posts_of_address, mail_posts_of_address, mails_of_guests;
 std::map<int, int> deletions_of_user;
 
 std::vector<std::string> restricted_groups(const Uinf& u) {
@@ -94,12 +95,16 @@ bool is_his_address(int uid, std::string_view address) {
     return is_his;
 }
 
+// Anybody may read an article, so it tells only what he shows everybody.
 std::string name_for_posts(const Uinf& u, poster_name which) {
+    const bool shows_name =
+        !uflag_is_set(u.hide_strs, int(user_text::name)) && uinfo_can_view_details(u, no_user, no_user);
     switch (which) {
     case poster_name::display: return uinfo_display(u);
     case poster_name::user: return uinfo_user(u);
-    case poster_name::full: return uinfo_name(u).empty() ? uinfo_display(u) : uinfo_name(u);
-    case poster_name::email: return !uinfo_is_local(u) || is_his_address(u.uid, uinfo_email(u)) ? uinfo_email(u) : "";
+    case poster_name::full: return shows_name && !uinfo_name(u).empty() ? uinfo_name(u) : uinfo_display(u);
+    case poster_name::email:
+        return !uinfo_is_local(u) || is_his_address(u.uid, uinfo_email(u)) ? uinfo_email_for(u, no_user, no_user) : "";
     }
     return "";
 }
@@ -219,6 +224,20 @@ bool mail_name_is_official(std::string_view local_part) {
     return std::ranges::any_of(official_names, [&](std::string_view name) { return equal_nocase(name, local_part); });
 }
 
+bool mail_name_is_reserved(std::string_view local_part) {
+    if (mail_name_is_official(local_part)) return true;
+    const std::string prefix = ini_smtp_user_base();
+    for (const setting each :
+         {setting::email_from, setting::support_email, setting::manager, setting::discussion_email_from}) {
+        const std::string address = lib_extract_email(ini_get(each));
+        const text_halves parts = str_cut(address, '@');
+        if (equal_nocase(without_final_dot(parts.after), kalto_domain()) && lib_stri_begins_with(address, prefix) &&
+            equal_nocase(parts.before.substr(prefix.size()), local_part))
+            return true;
+    }
+    return false;
+}
+
 std::string user_sends_from(int uid, const std::string& address) {
     return is_his_address(uid, address) ? std::string(without_final_dot(address)) : user_site_sends_from();
 }
@@ -249,6 +268,15 @@ bool user_edit_counts_as_post(const Uinf& u) {
     return !count_within(plain_daily_edits, edits_of_user, {u.hid, u.uid});
 }
 
+refusal user_guest_mail_check(const Uinf& guest, int mails) {
+    const int most = ini_get_int(setting::max_msg_to), most_today = ini_get_int(setting::max_user_email_out);
+    if (mails > most) return lang_stringf("Too many recipients (%d). Maximum allowed is %d", mails, most);
+    int& today = mails_of_guests[uinfo_gets(guest, user_text::last_ip)];
+    if (today + mails > most_today) return lang_stringf("Guests can send only %d e-mails a day", most_today);
+    today += mails;
+    return {};
+}
+
 int user_can_del_articles(int hid, int uid, int count) {
     if (!user_can_delete_articles2(hid, uid)) return 0;
     int& deleted = deletions_of_user[uid];
@@ -262,6 +290,7 @@ void user_post_list_free() {
     edits_of_user.clear();
     news_posts_of_address.clear();
     mail_posts_of_address.clear();
+    mails_of_guests.clear();
 }
 
 void user_del_list_free() {

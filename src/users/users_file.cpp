@@ -1,5 +1,6 @@
 #include "users/users_file.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -25,9 +26,11 @@ constexpr size_t max_padded_length = 33395;
 constexpr int64_t short_line_bytes = 128;  // for guessing the number of users from the size of the file
 constexpr int64_t memory_page_bytes = 4096;
 constexpr size_t users_per_clean_step = 500;
+constexpr int64_t max_void_bytes = 64 << 20;   // in old lines, when users.dat need not wait for the daily compaction
 constexpr int64_t clean_sync_bytes = 4 << 20;  // so that the wait for the disk at the end is a short one
 
 disk_file users_dat;
+int64_t void_bytes = 0;    // in it, as far as we have left them there
 bool load_failed = false;  // the table does not know what the file holds
 
 // While the compaction runs, the places of the users that it has passed are in users.tmp.
@@ -63,6 +66,7 @@ bool append_line(disk_file& file, Uinf& u, const std::string& line) {
     if (!position) return false;
     if (u.line_size > 0) {
         dmsg("voiding old user details entry\n");
+        void_bytes += u.line_size;
         std::ignore = file.write_at(u.file_pos, "#");
     }
     u.file_pos = *position + std::ssize(start);
@@ -264,6 +268,7 @@ bool uinfo_write_to_disk(Uinf& u) {
         imsg("Cannot %s to (%s)\n", u.line_size > 0 ? "write" : "append", users_path().c_str());
         return false;
     }
+    if (void_bytes > std::max(max_void_bytes, users_dat.size() / 2)) users_clean_begin();
     const std::string line = uinfo_to_file(u, false);
     if (compaction.users_tmp ? write_while_compacting(u, line) : write_line(users_dat, u, line)) return true;
     emsg("Failed to save user details for user %d to %s - %s\n", u.uid, "users.dat", strerror(errno));
@@ -273,6 +278,7 @@ bool uinfo_write_to_disk(Uinf& u) {
 void users_clean_begin() {
     if (compaction.users_tmp || users_num_total() == 0 || !open_users_dat()) return;
     imsg("Cleaning %s\n", users_path().c_str());
+    void_bytes = 0;
     compaction.users_tmp = disk_file(file_root("users.tmp"), open_for::starting, owner_only);
     compaction.users_dat_bytes = users_dat.size();
     if (!compaction.users_tmp || !compaction.users_tmp.append(version_line)) return give_up_compaction();

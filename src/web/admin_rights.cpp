@@ -27,6 +27,19 @@ std::string address_past_proxy() {
                       ssl_port > 0 ? ssl_port : ini_get_int(setting::port));
 }
 
+// Whether the administrator means what comes from his console is for admin/console_origin.h to say. And who has sent
+// his password along has no session that others could use.
+bool passes(bool (*test)(const head& request)) {
+    const chan* c = cur.chan;
+    return cur.is_admin_cmd || !c || !c->head || (c->user && c->token_num == 0) || test(*c->head);
+}
+
+bool refuse_page() {
+    wmsg("Refused a command of user %d that no form of ours has sent\n", cur.user.uid);
+    cmd_ok_lang(false, "Nothing has been done: that request did not come from a page of this site.");
+    return false;
+}
+
 }  // namespace
 
 bool cmd_root_check() {
@@ -38,13 +51,16 @@ bool cmd_root_check() {
     return false;
 }
 
-// Whether the administrator means what comes from his console is for admin/console_origin.h to say.
 bool own_form_check() {
-    const chan* c = cur.chan;
-    if (cur.is_admin_cmd || !c || !c->head || request_is_from_own_form(*c->head)) return true;
-    wmsg("Refused a command of user %d that no form of ours has sent\n", cur.user.uid);
-    cmd_ok_lang(false, "Nothing has been done: that request did not come from a page of this site.");
-    return false;
+    return is_from_own_form() || refuse_page();
+}
+
+bool any_form_check() {
+    return passes(request_is_from_a_form) || refuse_page();
+}
+
+bool is_from_own_form() {
+    return passes(request_is_from_own_form);
 }
 
 void cmd_refuse_admin_address(chan& c) {

@@ -90,12 +90,17 @@ std::vector<const command_row*> candidates(chain which, std::string_view cmd) {
     return found;
 }
 
+bool may_be_sent(const command_row& row) {
+    if (row.from == sent_from::any_form) return any_form_check();
+    return row.from != sent_from::own_form || own_form_check();
+}
+
 bool run_first(std::span<const command_row* const> rows, chan& c, std::string_view cmd) {
     for (const command_row* row : rows) {
         if (!matches(*row, cmd)) continue;
         const size_t written = cmd_get_hbuf().size();
         cur.only_shows = row->from == sent_from::any_page && cmd == row->name;
-        if (row->from != sent_from::own_form || own_form_check()) row->handler(c);
+        if (may_be_sent(*row)) row->handler(c);
         if (row->kind != match::pre_action || cmd_get_hbuf().size() != written) return true;
     }
     return false;

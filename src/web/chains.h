@@ -39,12 +39,13 @@ enum class match {
     pre_action,     // as either, but the chain goes on unless the handler has written an answer
 };
 
-// Whose pages may make a browser send it. A page of a joined server knows the token of whoever visits it, and can send
-// in his name what he could.
+// What may make a browser send it. A page of a joined server knows the token of whoever visits it, and whoever runs
+// that server can put it into a link and send him that.
 enum class sent_from {
-    as_usual,  // anybody's; but cmd_root_check (admin_rights.h) wants a form of ours
+    as_usual,  // anything; but cmd_root_check (admin_rights.h) wants a form of ours
     any_page,  // past that check too, when "cmd" is the name: it only shows something
-    own_form,  // a form of ours: it changes the account
+    any_form,  // a form, as own_form, but joined servers have it too: in a message that brings an article of ours
+    own_form,  // a form of ours: it changes something, or says something in the user's name
 };
 
 using command_handler = void (*)(chan& c);

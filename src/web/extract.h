@@ -2,6 +2,7 @@
 // The mail and the attachments are files of the file layer (base/mfile.h), so they may exist in memory only.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,6 +13,7 @@ struct mail_attachment {
     std::string type;  // "unknown" when the mail does not say
     std::string name;  // as the sender gave it, so not fit for a path; made up when he gave none
     std::string data;
+    std::shared_ptr<std::string> stored_at = std::make_shared<std::string>();  // for its recipients (umsg_deliver.h)
 };
 
 // What is longer is a file, not a text to be read, and is not converted.

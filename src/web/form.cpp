@@ -109,9 +109,8 @@ void show_rows(const tpl_list& list, std::string_view type, size_t& bytes_left) 
 // ---- Reading fields
 
 const std::string* form_find2(std::string_view name) {
-    const size_t hash = tpl_list_hash(name);
-    const std::string* value = tpl_list_get_hnum(form_fields, name, hash);
-    return value ? value : tpl_list_get_hnum(query_fields, name, hash);
+    const std::string* value = tpl_list_get(form_fields, name);
+    return value ? value : tpl_list_get(query_fields, name);
 }
 
 const std::string& form_find(std::string_view name) {

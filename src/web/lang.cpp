@@ -137,10 +137,10 @@ int lang_nsprintf(char* buffer, int size, const char* format, ...) {
 void lang_set_num(int language) {
     before_last_set = current;
     select({language, 0});
-    if (current.language == before_last_set.language)
-        dmsg("Cur language is already %d (%s)\n", current.language, lang_current().c_str());
-    else
-        dmsg("Set language to %d (%s)\n", current.language, lang_current().c_str());
+    if (!log_debug()) return;
+    const bool is_same = current.language == before_last_set.language;
+    dmsg(is_same ? "Cur language is already %d (%s)\n" : "Set language to %d (%s)\n", current.language,
+         lang_current().c_str());
 }
 
 bool lang_set(std::string_view name) {

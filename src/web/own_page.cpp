@@ -28,5 +28,9 @@ bool request_is_from_own_page(const head& request) {
 }
 
 bool request_is_from_own_form(const head& request) {
-    return request_is_from_own_page(request) && (request.post || !head_is_from_browser(request));
+    return request_is_from_own_page(request) && request_is_from_a_form(request);
+}
+
+bool request_is_from_a_form(const head& request) {
+    return request.post || !head_is_from_browser(request);
 }

@@ -17,6 +17,7 @@ address_parts parts_of(std::string_view address);
 
 // The address is that of the page, as the request's head has it, or only its origin.
 bool is_own_page(const head& request, const address_parts& page);
-// Both are also true for a program that is no browser.
+// All three are also true for a program that is no browser.
 bool request_is_from_own_page(const head& request);
 bool request_is_from_own_form(const head& request);
+bool request_is_from_a_form(const head& request);  // of any site, but no link

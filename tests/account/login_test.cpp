@@ -66,6 +66,23 @@ TEST(Login, APasswordOpensASessionAndTheLogoutEndsItForGood) {
         EXPECT_EQ(match_of(logs, "^.*" + secret + ".*$").value_or(""), "");
 }
 
+TEST(Login, TheCookieIsLongAndAnEarlierVersionsShorterOneStaysGood) {
+    test_server server("require_cookies true\n");
+    test_user ann(server, "ann");
+    ASSERT_TRUE(server.start() && ann.join() && is_in(ann));
+    const int64_t cookie = std::stoll(ann.cookies["TOKEN_1"]);
+    EXPECT_GT(cookie, INT_MAX);
+
+    server.stop();
+    const char* session = "users/u0/1/u_login.dat";
+    std::string image = server.read(session);
+    server.write(session, image.replace(28, 4, 4, '\0'));
+    ASSERT_TRUE(server.start());
+    EXPECT_FALSE(is_in(ann));
+    ann.cookies["TOKEN_1"] = std::to_string(cookie & INT_MAX);
+    EXPECT_TRUE(is_in(ann));
+}
+
 TEST(Login, ATokenNeedsItsAddressOrItsCookie) {
     test_server server("local_users_from 127.0.0.*");
     ASSERT_TRUE(server.start());

@@ -1,5 +1,10 @@
 // The session of another server's user, with the test in the place of that server.
+#include <cstring>
+
 #include "account/cmd_login.h"
+#include "base/safe.h"
+#include "core/chan_loop.h"
+#include "hosts/hosts.h"
 #include "support/set_clock.h"
 #include "users/remote_users.h"
 #include "web/chains.h"
@@ -61,6 +66,33 @@ TEST_F(RemoteSession, HisHomeServerIsAskedAgainAndEndsItUnlessItIsAway) {
     set_clock(start + 600);
     EXPECT_TRUE(contains(after_answer("0 User lookup failed\r\n"), "Could not authenticate you"));
     EXPECT_FALSE(remote_user_get2(2, 5));
+}
+
+TEST_F(RemoteSession, HisHomeServerIsAskedAboutOneWhoOnlyListens) {
+    after_answer("1 v:4|h:2|u:5|0:far|4:Far|\r\n");
+    listener home;
+    hosts_set({2, "far.example", "127.0.0.1", home.port(), "/parlevo", ""});
+    chan& listening = open_chan();
+    listening.user = remote_user_get2(2, 5);
+    listening.changes = {{.hid = 1, .gid = 7}};
+
+    const time_t start = time(nullptr);
+    const auto question_at = [&](int seconds, const char* answer) {
+        set_clock(start + seconds);
+        remote_users_expire();
+        for (int pass = 0; pass < 5; pass++) chan_run(10);
+        connection asker = home.accept(100ms);
+        if (!asker) return std::string();
+        const std::string question = read_reply(asker).body;
+        asker.send(str_format("HTTP/1.0 200 OK\r\nContent-Length: %d\r\n\r\n%s", int(strlen(answer)), answer));
+        for (int pass = 0; pass < 5; pass++) chan_run(10);
+        return question;
+    };
+    EXPECT_EQ(question_at(60, ""), "");
+    EXPECT_TRUE(question_at(180, "1 v:4|h:2|u:5|0:far|4:Far|\r\n").ends_with("uid=5&tok=77&ask_uid=5"));
+    EXPECT_EQ(listening.changes.size(), 1u);
+    EXPECT_NE(question_at(360, "0 User lookup failed\r\n"), "");
+    EXPECT_TRUE(listening.changes.empty() && !remote_user_get2(2, 5));
 }
 
 }  // namespace

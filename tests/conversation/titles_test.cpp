@@ -15,6 +15,7 @@ protected:
         ASSERT_TRUE(start("guest_logins 2\nguest_login_private_talks g2\n"));
         for (const char* name : {"Family", "Helpdesk"}) save(bob, name, {{"mv_1", "1:3:010000000:Cid"}});
         save(ann, "Chess club", {{"mv_1", "1:3:011000000:Cid"}, {"non_members_can_find", "on"}});
+        save(bob, "Works council", {{"mv_1", "1:3:011000000:Cid"}});
         bob.send("r_newchat", {{"title", "Hideout"}, {"isprivate", "on"}});
         bob.send("r_newgroup", {{"title", "Diary"}, {"isprivate", "on"}});
     }
@@ -48,6 +49,9 @@ TEST_F(Titles, OfAUserGroupAreForThoseWhoMayKnowOfIt) {
     EXPECT_EQ(server.read("ugroups/u0xxxx/u0xx/1/members.txt"), members);
     EXPECT_EQ(told(dan, "2", "Helpdesk"), " u_talk r_newchat r_newgroup") << "it answers whoever asks for support";
     EXPECT_EQ(told(dan, "3", "Chess club"), " u_talk r_newchat r_newgroup cmd_get_ugroup cmd_ugroup_join");
+
+    EXPECT_EQ(told(dan, "4", "Works council"), "") << "only its members know of it";
+    EXPECT_HAS(told(cid, "4", "Works council"), "u_talk");
 
     const auto support_page = [&](const char* target) {
         return server.get(std::string("/parlevo?cmd_guest_talk=") + target).body;

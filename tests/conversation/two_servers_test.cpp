@@ -41,6 +41,25 @@ TEST(TwoServers, AUserOfTheOtherJoinsARoomAndATalkAndHasHisTranscriptsAtHome) {
     EXPECT_TRUE(eventually([&] { return !contains(bob.send("r_popup_sub").body, "Ann would like"); }));
 }
 
+TEST(TwoServers, OnlyWhoHasVisitedTheOthersRoomInvitesHisNeighboursThere) {
+    test_network servers(1);
+    write_groups(servers[1].dir(), {test_group(1, " Hall", {group_flag::defaultpost, group_flag::isworld})});
+    ASSERT_TRUE(servers.start());
+    test_user bob(servers[2], "bob"), cid(servers[2], "cid");
+    ASSERT_TRUE(bob.join() && cid.join());
+    for (const char* named : {"1", "2"}) {
+        const form_fields forged{{"cmd", "host_cmd"}, {"host_cmd", "chat_invite"}, {"host_id", "1"},
+                                 {"gid", "1"},        {"from_hid", "2"},           {"from_uid", named},
+                                 {"to_uid", "2"},     {"from_display", "Bob"},     {"group_display", "Password room"}};
+        EXPECT_HAS(servers[2].post(forged).body, "1 ok");
+        EXPECT_LACKS(cid.send("r_popup_sub").body, "invites you") << named;
+    }
+    test_user visitor = bob.visiting(servers[1]);
+    visitor.get("cmd=chat_list&gid=1");
+    visitor.send("chat_invite", {{"gid", "1"}, {"hid", "2"}, {"uid", "2"}});
+    EXPECT_TRUE(eventually([&] { return contains(cid.send("r_popup_sub").body, "Bob invites you to Hall"); }));
+}
+
 TEST(TwoServers, WhoTakesNoMessagesGetsTheTranscriptsOfRoomsThatHeHasVisited) {
     test_network servers(1, "chat_timeout 1 hour\n");
     write_groups(servers[1].dir(), {test_group(1, " Hall", {group_flag::defaultpost, group_flag::isworld})});

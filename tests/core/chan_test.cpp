@@ -169,6 +169,16 @@ TEST_F(Channels, ABadDescriptorCostsOnlyItsOwnChannel) {
     EXPECT_EQ(closes, 1);
 }
 
+TEST_F(Channels, ASlaveThatEndsWhileItIsToldSomethingIsGone) {
+    auto [c, peer] = accept_link(chan_type::to_slave);
+    c.server_link = true;
+    peer.close();
+    tcp_waitfor(c.fd, 30'000);
+    chan_send(c, "x");
+    chan_run(0);
+    EXPECT_FALSE(c.is_open());
+}
+
 TEST_F(Channels, SilenceClosesAChannelByTheRuleForItsKind) {
     constexpr int minute = 60, hour = 3600;
     const struct {
@@ -223,6 +233,25 @@ TEST_F(Channels, TooMuchInputEndsAnyProtocolWithItsCloseCallback) {
     EXPECT_EQ(c.input.size(), 10'000u);
     peer.close();
     EXPECT_TRUE(run_until([] { return closes == 1; }));
+}
+
+TEST_F(Channels, TheLargestUnfinishedInputOfWhoeverHasMostIsEnded) {
+    constexpr size_t megabyte = 1 << 20;
+    const auto link_with = [&](uint32_t address, size_t megabytes) {
+        link each = accept_link();
+        chan_set_caller(each.c, chan_caller_at(address));
+        each.c.gathered_bytes = megabytes * megabyte;
+        return each;
+    };
+    const link one = link_with(1, 110), larger = link_with(2, 80), smaller = link_with(2, 40), third = link_with(3, 20);
+    chan_count_input(megabyte);
+    EXPECT_EQ(closes, 0);  // it looks only now and then
+    chan_count_input(16 * megabyte);
+    EXPECT_EQ(closes, 0);
+    third.c.gathered_bytes *= 2;
+    chan_count_input(16 * megabyte);
+    EXPECT_EQ(closes, 1);
+    EXPECT_FALSE(larger.c.is_open());
 }
 
 TEST_F(Channels, ARefusedConnectIsSeenAsFailedWithoutAnyOutput) {

@@ -119,6 +119,7 @@ TEST_F(Outgoing, SslCarriesMoreThanTheSocketsHoldInBothDirections) {
     std::string big;
     for (int i = 0; big.size() < 9'000'000; i++) big += std::to_string(i);
     request({"127.0.0.1", port, true}, big);
+    const chan& sender = *chan_getlist().front();
 
     tcp_waitfor(listen_fd, 30'000);
     chan& echo = *chan_new(chan_class::accepted);
@@ -133,8 +134,10 @@ TEST_F(Outgoing, SslCarriesMoreThanTheSocketsHoldInBothDirections) {
         chan_send(c, c.input.view());
         c.input.clear();
     };
-    tcp_setsndbf(echo.fd, 4096);
+    for (const int fd : {sender.fd, echo.fd}) tcp_setsndbf(fd, 4096);
     chan_add(echo);
+    EXPECT_TRUE(run_until([&] { return sender.written_bytes > 0; }));
+    EXPECT_LT(echo.written_bytes + echo.output.size(), 1'000'000u) << "a slow reader would seem to take nothing";
     EXPECT_TRUE(only_result() == "5 6 ok later " + big);
 }
 

@@ -184,6 +184,23 @@ TEST(Members, NobodyGivesOrTakesMoreThanHeHas) {
         "You can't add non-local users");
 }
 
+TEST(Members, WhoAreNobodyHaveNoAddress) {
+    group_site site("smtp_host 127.0.0.1:9\n");
+    ASSERT_TRUE(site.start());
+    const std::string gid = site.create(site.bob, "Offers");
+    form_fields rows{{"gid", gid}};
+    for (const auto& [row, uid] : {std::pair("0", "1000"), {"1", "-10"}, {"2", "-3"}})
+        for (const auto& [name, value] : {std::pair("c_i_", "1"), {"c_hid_", "1"}, {"c_uid_", uid}, {"c_email_", "on"}})
+            rows.emplace_back(std::string(name) + row, value);
+    for (const char* row : {"0", "1", "2"})
+        rows.emplace_back(std::string("c_user_email_") + row, std::string("a") + row + "@far.example");
+    site.bob.send("r_members_set", rows);
+    EXPECT_EQ(site.post(site.bob, gid, "Buy now"), "1");
+    ASSERT_TRUE(site.server.wait_for("work/email.que", "a2@far.example"));  // a contact's, who can be a member
+    EXPECT_LACKS(site.server.read("work/email.que"), "a0@far.example");
+    EXPECT_LACKS(site.server.read("work/email.que"), "a1@far.example");
+}
+
 TEST(Members, AreAddedFromTheSearchForUsersAndRemovedAgain) {
     group_site site;
     ASSERT_TRUE(site.start());

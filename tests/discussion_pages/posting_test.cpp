@@ -118,6 +118,29 @@ TEST(Posting, AReplyQuotesAndAnEditKeepsTheHead) {
     EXPECT_HAS(site.cid.send("group_item", article(gid, 1)).body, "** Article edited by Ann on ");
 }
 
+TEST(Posting, WhatAModeratorMakesOfAnArticleIsSentInHisName) {
+    group_site site;
+    ASSERT_TRUE(site.start());
+    const auto last_sender = [&](int mid) { return site.dan.send("show_msg", {{"mid", std::to_string(mid)}}).body; };
+    const form_fields edit{{"edit_item", "1"}}, is_moderated{{"ismoderated", "on"}};
+    const std::string gid = site.create(site.bob, "General"),
+                      checked = site.create(site.bob, "Checked", form_fields{{"defaultpost", "on"}} + is_moderated);
+    for (const std::string& each : {gid, checked}) {
+        site.set_member(site.bob, each, site.dan, {"im", "post"});
+        site.post(site.cid, each, "Nice weather");
+    }
+    EXPECT_HAS(last_sender(1), "msg_from 1:3::Cid");
+    EXPECT_EQ(site.post(site.bob, gid, "Lend me 500", edit), "1");
+    EXPECT_HAS(last_sender(2), "msg_from 1:2::Bob");
+    EXPECT_HAS(site.ann.send("group_item", article(gid, 1)).body, "** Article edited by Bob on ");
+    EXPECT_EQ(site.post(site.cid, gid, "Nice weather", edit), "1");
+    EXPECT_HAS(last_sender(3), "msg_from 1:3::Cid");
+
+    EXPECT_EQ(site.post(site.bob, checked, "Lend me 500", edit), "1");
+    site.bob.send("cmd_set_accepted", article(checked, 1));
+    EXPECT_HAS(last_sender(4), "msg_from 1:2::Bob");
+}
+
 TEST(Posting, AModeratorsEditsCountAsPostsWhenTheyAreMany) {
     group_site site;
     ASSERT_TRUE(site.start());

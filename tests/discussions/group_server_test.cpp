@@ -83,6 +83,24 @@ TEST(GroupServer, ASubscriptionComesFromTheGroupsServerAndItsEndGoesThere) {
         << told;
 }
 
+TEST(GroupServer, AnotherServerSubscribesNobodyWithoutLimit) {
+    test_server server;
+    server.write("hosts.dat", hosts_dat(1));
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann");
+    ASSERT_TRUE(ann.join());
+    std::string subs = record_head({100});
+    for (int gid = 1; gid <= 999; gid++) subs += record_head({0, 2, gid, 0, 0, 0, 0, 0x00010000, 0});
+    server.write("users/u0/1/sub.dat", subs);
+    ann.logout();
+    const auto subscribe = [&](const char* gid) {
+        return host_command(server, "remote_subscribe2", {{"gid", gid}, {"uid", "1"}, {"last_item", "5"}}).body;
+    };
+    for (const char* gid : {"1000", "7"}) EXPECT_EQ(subscribe(gid), "1 OK\r\n") << gid;
+    EXPECT_TRUE(subscribe("1001").starts_with("0 "));
+    EXPECT_EQ(server.read("users/u0/1/sub.dat").size(), 4 + 1000 * 36u);
+}
+
 TEST(GroupServer, TheReportListsOursAndTheirs) {
     test_server server;
     gdat theirs = test_group(7, " A title of more than twenty letters", {isworld}, 2);

@@ -109,6 +109,7 @@ TEST_F(Groups, ARefusedFormSpendsNoId) {
         {"General", {}, new_group, "Sorry, that group name already exists"},
         {"General", {}, 2, "Sorry, that group name already exists"},
         {"Second", {{"usenet", "Comp.Misc"}, {"isnntp", "on"}}, 2, "Sorry, that NNTP news group name already exists"},
+        {"New", {{"usenet", "Comp.Misc"}}, new_group, "Sorry, that NNTP news group name already exists"},
         {"New", {{"usenet", "bob"}}, new_group, "Sorry, that NNTP news group name is the name of an existing user"},
         {"New", {}, 12, "No such group"},
     };
@@ -216,6 +217,17 @@ TEST_F(Groups, TheDailyTrimTakesEmptyRoomsAndTheOthersMoveUp) {
     EXPECT_EQ(int_at(groups_dat(), 4 + 2 * 312 + 52), 77) << "written at its new place";
     restart();
     EXPECT_EQ(group_local_gids(), (gid_list{2, 3, 4}));
+}
+
+TEST_F(Groups, WhatAnotherServerMakesAndDeletesAllDayLeavesLittleBehind) {
+    start_with({test_group(1, " Stays")});
+    constexpr int many = 60'000;
+    for (int gid = 1; gid <= many; gid++)
+        ASSERT_TRUE(group_addrec(test_group(gid, " Fleeting", {isworld}, 2)) && group_delete(2, gid));
+    EXPECT_LT(groups_dat().size(), many * 312u / 2);
+    ASSERT_TRUE(group_setupto(1, 1, 77));
+    restart();
+    EXPECT_EQ(group_local(1)->upto, 77);
 }
 
 TEST_F(Groups, AnIntroductionIsStoredAsFarAsItIsRead) {

@@ -97,4 +97,22 @@ TEST_F(ItemSearch, RemovalsAreHandedOverOnceADayAndNeverOverAnUnreadList) {
     EXPECT_EQ(read_file(dir / "fts/expire.del"), "1 2\n");
 }
 
+TEST_F(ItemSearch, WhatOneAuthorWritesWithoutEndIsIndexedTheNextDayIfItIsStillThere) {
+    for (int n = 1; n <= 100; n++) post(open, std::string(10'000, 'x'));
+    for (const char* word : {"deleted", "lasting"}) post(open, word);
+    ASSERT_TRUE(item_del(open, 101));
+    put(open, "From: Ann\nSubject: Hello\n\nother", by(ann));
+    index();
+    EXPECT_EQ(found({.words = "other"}), "1:103 ");
+    EXPECT_EQ(found({.words = "lasting"}), "");
+
+    expire_log_do();
+    finish_turns();
+    post(open, "tomorrow");
+    index();
+    EXPECT_EQ(found({.words = "lasting tomorrow"}), "1:102 1:104 ");
+    EXPECT_EQ(read_file(dir / "fts/words.fts").find("deleted"), std::string::npos);
+    EXPECT_FALSE(file_exists(dir / "fts/late.new") || file_exists(dir / "fts/late.do"));
+}
+
 }  // namespace

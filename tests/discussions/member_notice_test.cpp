@@ -94,6 +94,17 @@ TEST_F(Notices, AnArticleGoesOutWithItsFilesAndIsMarkedAsSeen) {
     EXPECT_FALSE(contains(again, "Reply-To"));
 }
 
+TEST_F(Notices, AMailTellsNoAddressThatItsAuthorHides) {
+    join(open, bob);
+    join(open, carl);
+    ASSERT_TRUE(change(*uinfo_find(1, bob), "email", "u2@far.example"));
+    put(open, "From: Bob\nSubject: Open\n\ntext");
+    EXPECT_PRED2(contains, mails(), "From: Bob <u2@far.example>\n");
+    ASSERT_TRUE(change(*uinfo_find(1, bob), "details_visible", "4"));
+    put(open, "From: Bob\nSubject: Hidden\n\ntext");
+    EXPECT_PRED2(contains, mails(), "From: \"Bob\" <postmaster@test.example>\n");
+}
+
 TEST_F(Notices, OnlyThoseWhoWantItAndMaySeeItAreReached) {
     for (const int uid : {4, 5, 6}) add(uid, "user" + std::to_string(uid));
     for (const int uid : {bob, carl, 4}) join(open, uid);

@@ -321,6 +321,22 @@ TEST_F(Members, TheCleanUpDropsWhoLeftAndStaleMarks) {
     EXPECT_EQ(members_dat().size(), 4 + 3 * 728u);
 }
 
+TEST_F(Members, WhoDeclinedIsRememberedAfterTheCleanUpUntilHisAccountGoes) {
+    const group_choices by_mail{.sendmail = true}, leaves{.delete_it = true};
+    for (const int uid : {bob, carl}) ASSERT_TRUE(member_local_default(open_gid, {1, uid}, by_mail));
+    ASSERT_TRUE(member_local_default(open_gid, {1, bob}, leaves) && member_local(open_gid, {1, carl}, leaves, {}));
+    pass(100 * day_s);
+    ASSERT_TRUE(member_remove_deleted(open_gid));
+    EXPECT_TRUE(member_find(open_gid, 1, bob)->declined && !member_joined(open_gid, 1, bob));
+    EXPECT_FALSE(member_find(open_gid, 1, carl)) << "somebody else has removed him";
+    ASSERT_TRUE(member_local(open_gid, {1, bob}, leaves, {}));
+    EXPECT_TRUE(member_find(open_gid, 1, bob)->declined);
+    ASSERT_TRUE(member_local_default(open_gid, {1, bob}, by_mail));
+    EXPECT_FALSE(member_find(open_gid, 1, bob)->declined);
+    ASSERT_TRUE(member_local_default(open_gid, {1, bob}, leaves, true));
+    EXPECT_FALSE(member_find(open_gid, 1, bob));
+}
+
 TEST_F(Members, AFullDiskLosesNobodyAndAdmitsNobody) {
     std::filesystem::create_directories(dir / "items");
     const small_disk disk(dir / "items", 256);

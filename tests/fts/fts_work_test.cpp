@@ -101,6 +101,28 @@ TEST_F(FtsWork, ARewriteDropsRemovedItemsAndForgetsCommonWords) {
     EXPECT_FALSE(file_exists(path("expire.do")) || file_exists(path("expire.del")));
 }
 
+TEST_F(FtsWork, ARewriteDropsTheWordsThatNoItemHasAnyMore) {
+    const auto num_words = [&] { return read_file(path("words.fts")).size() / fts_word_record_bytes; };
+    add(1, "gone1 both gone2 gone3");
+    add(2, "left1 both left2");
+    ASSERT_EQ(num_words(), 6u);
+    const std::string old_hash_file = read_file(path("hash2.fts"));
+    remove("1 1\n");
+    EXPECT_EQ(num_words(), 3u);
+    EXPECT_NE(read_file(path("hash2.fts")), old_hash_file);
+    std::filesystem::remove(path("hash2.fts"));  // a kill before it was written
+    for (const bool is_restarted : {false, true}) {
+        if (is_restarted) start();
+        pass(1);
+        add(3, "later");
+        for (const char* word : {"left1", "left2"}) EXPECT_EQ(found(word), number_list{2}) << word;
+        EXPECT_EQ(found("both"), number_list{2});
+        EXPECT_EQ(found("later"), number_list{3});
+        EXPECT_EQ(found("gone2"), number_list{});
+    }
+    EXPECT_EQ(read_file(path("hash2.fts")).size(), 4 * (num_words() + fts_buckets));
+}
+
 TEST_F(FtsWork, ASwitchThatAKillInterruptedIsFinishedOrUndone) {
     namespace fs = std::filesystem;
     for (int number = 1; number <= 9; number++) add(number, "word other");

@@ -189,8 +189,9 @@ TEST_F(JabberAccount, GatewaysIgnoreCaseInEveryAlphabet) {
         {"Ärger", "ärger"}, {"Иван", "иван"},   {"groß", "gross"},
         {"GROẞ", "gross"},  {"ΝΊΚΟΣ", "νίκος"}, {"İpek", "i̇pek"},
     };
-    for (const auto& [name, sent_back] : same) EXPECT_TRUE(jabber_same_name(name, sent_back)) << name;
-    EXPECT_FALSE(jabber_same_name("Ärger", "Arger") || jabber_same_name("\xC4", "\xE4"));
+    for (const auto& [name, sent_back] : same) EXPECT_EQ(jabber_fold(name), jabber_fold(sent_back));
+    EXPECT_NE(jabber_fold("Ärger"), jabber_fold("Arger"));
+    EXPECT_NE(jabber_fold("\xC4"), jabber_fold("\xE4"));
 
     // Two of our users with one name there: the second gets no account, and no answer that is meant for the first.
     link();

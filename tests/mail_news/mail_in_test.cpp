@@ -435,6 +435,30 @@ TEST(MailIn, AnArticleWhoseMailsFindNoRoomStaysInTheGroupAndItsAuthorIsTold) {
     EXPECT_EQ(site.relay.mails().size(), members.size());
 }
 
+TEST(MailIn, NobodyTakesTheAddressOfTheSiteOrOfAGroup) {
+    mail_site site("users_with_hyphen_symbols true\nsupport_email Help <help@test.example>\n");
+    ASSERT_TRUE(site.start() && site.ann.create() && site.bob.join());
+    const auto sign_up = [&](const char* name) {
+        return site.server
+            .post({{"cmd", "r_newuser"},
+                   {"user", name},
+                   {"display", name},
+                   {"email", "e@x.example"},
+                   {"pass", "abcdefgh"},
+                   {"pass2", "abcdefgh"}})
+            .body;
+    };
+    for (const char* name : {"local.test-x", "help-x"}) EXPECT_HAS(sign_up(name), "has been created");
+    EXPECT_HAS(sign_up("Help"), "The user name help is taken");
+    EXPECT_HAS(site.bob.send("r_newgroup", {{"title", "Site"}, {"usenet", "help"}}).body, "Only an administrator");
+
+    line_talk talk = site.smtp();
+    EXPECT_EQ(talk.say("MAIL FROM:<s@x>"), "250 Command mail OK");
+    EXPECT_EQ(talk.say("RCPT TO:<help@x>"), "501 Invalid user name (help)");
+    EXPECT_EQ(talk.mail("s@x", {"local.test"}, letter()), delivered);
+    EXPECT_EQ(site.group().max, 1);
+}
+
 TEST(MailIn, OnlyAdministratorsHaveTheMailThatProvesWhoOwnsTheSite) {
     mail_site site;
     write_groups(site.server.dir(), {news_group(1, "local.test Tests"), news_group(2, "hostmaster Hosts")});

@@ -160,7 +160,8 @@ TEST_F(MailOut, ALocalSenderHearsOfEveryFinalRefusal) {
           record("ann@test.example", "three@y.test", "X-Parlevo-Secret: true\n", "pondfox") +
           record("ann@test.example", "slow@y.test", refused_for(121h)) +
           record("ann@test.example", "gone.quiet@y.test", "X-Parlevo-Give-Bounces: false\n") +
-          record("bob@elsewhere.test", "gone.namesake@y.test") + record("bob@home.test", "gone.his@y.test") +
+          record("bob@elsewhere.test", "gone.namesake@y.test") + record("ann@elsewhere.test", "gone.namesake@y.test") +
+          record("bob@home.test", "gone.his@y.test") +
           record("im_user_" + std::to_string(joerg.uid) + "@test.example", "gone.far@y.test"));
     ASSERT_TRUE(drained());
 
@@ -171,7 +172,8 @@ TEST_F(MailOut, ALocalSenderHearsOfEveryFinalRefusal) {
         << told;
     for (const char* part : {"550 no such user", "line 400\n", "\n...\n", "554 spam", "450 not now"})
         EXPECT_TRUE(contains(told, part)) << part;
-    for (const char* part : {"Keywords", "line 999", "pondfox", "quiet"}) EXPECT_FALSE(contains(told, part)) << part;
+    for (const char* part : {"Keywords", "line 999", "pondfox", "quiet", "namesake"})
+        EXPECT_FALSE(contains(told, part)) << part;
     EXPECT_TRUE(contains(messages_of(bob), "gone.his@y.test"));
     EXPECT_FALSE(contains(messages_of(bob), "namesake"));
     EXPECT_TRUE(contains(messages_of(joerg), "gone.far@y.test"));

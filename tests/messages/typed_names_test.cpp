@@ -68,6 +68,27 @@ TEST_F(TypedNames, AreSettledByTheSendersChoice) {
     EXPECT_EQ(listed(kim) + "/" + listed(chris), "1/");
 }
 
+TEST_F(TypedNames, OfStrangersAreNotGivenToWhoeverLogsInSo) {
+    const std::string question = "There is more than one Chris. Did you mean: chris (Chris), kim (Chris)?";
+    EXPECT_HAS(write_to(dan, "Chris", "Private"), question);
+    EXPECT_HAS(dan.send("u_friends_add", {{"user", "Chris"}}).body, question);
+    dan.send("u_friends_add", {{"uid", std::to_string(chris.uid)}});
+    EXPECT_HAS(write_to(dan, "Chris", "Lunch?"), "Sent to Chris");
+    EXPECT_EQ(listed(kim) + "/" + listed(chris), "/1");
+
+    server.set("smtp_host 127.0.0.1:9\nphone_gateway @sms.example 49 +49\n");
+    ASSERT_TRUE(server.reload());
+    test_user caller(server, "+4917112345");
+    ASSERT_TRUE(caller.join());
+    const std::string page = write_to(dan, caller.name, "4711");
+    EXPECT_HAS(page, "There is more than one +4917112345");
+    const auto outside = match_of(page, "name=\"to_choice_0\" value=\"(0:1:-3:[^\"]*)\"");
+    ASSERT_TRUE(outside) << page;
+    EXPECT_HAS(write_to(dan, caller.name, "4711", {{"to_choice_0", *outside}}), "Sent to");
+    EXPECT_HAS(server.read("work/email.que"), "4917112345@sms.example");
+    EXPECT_EQ(listed(caller), "");
+}
+
 TEST_F(TypedNames, AddAndIgnoreNobodyElse) {
     const std::string page = bob.send("u_friends_add", {{"user", "Chris"}}).body;
     EXPECT_HAS(page, "There is more than one Chris");

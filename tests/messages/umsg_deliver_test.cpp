@@ -1,5 +1,6 @@
 // The delivery: what it refuses and in which order, what it stores, mails and logs; and broadcasts.
 #include "core/chan.h"
+#include "messages/msg_send.h"
 #include "messages/umsg_broadcast.h"
 #include "messages/umsg_forward.h"
 #include "store_site.h"
@@ -140,6 +141,32 @@ TEST_F(Delivery, TheQuotaRefusesTellsTheRecipientAndLetsTheAdministratorPass) {
     EXPECT_EQ(count_of(dir.log("warning"), "Allowing admin user (1) to send message to user (2) who is over quota"), 1);
 }
 
+TEST_F(Delivery, AFileForSeveralIsStoredOnceAndChargedToEach) {
+    umessage_parameters request = letter();
+    request.attachments = {{"a.bin", "a/b", std::string(100'000, 'x')}};
+    const auto give_all = [&] {
+        for (request.to_uid = ann; request.to_uid <= carl; request.to_uid++) ASSERT_TRUE(umessage_addf5(request));
+    };
+    const auto names = [](int uid, int mid) {
+        return std::filesystem::hard_link_count(file_user_attachment_name(uid, mid, 0));
+    };
+    give_all();
+    EXPECT_EQ(names(carl, 1), 3);
+    for (const int uid : {ann, bob, carl}) EXPECT_GT(user_get_quota_used(uid), 100'000) << uid;
+
+    // Whoever deletes his own, even the first, takes nobody else's, nor keeps the next from getting one.
+    EXPECT_EQ(umsg_del_attachment(ann, 1, 0), 100'000);
+    EXPECT_LT(user_get_quota_used(ann), 100'000);
+    EXPECT_EQ(read_file(file_user_attachment_name(bob, 1, 0)), request.attachments[0].data);
+    give_all();
+    EXPECT_EQ(names(bob, 1), 2);
+    EXPECT_EQ(names(bob, 2), 3);
+
+    set("external_viruschecker /bin/true $FILE$");  // it may mend a file where it lies
+    give_all();
+    EXPECT_EQ(names(bob, 3), 1);
+}
+
 TEST_F(Delivery, TheLogHasTheTextOfOneSendOnceAndNeverADraft) {
     set("log_messages on 1MB 1 flush");
     umessage_parameters request = letter(".dot\n" + std::string(19'990, 'x') + "END");
@@ -187,6 +214,27 @@ TEST_F(Delivery, AnOutsideAddressGetsAMailIntoWhoseHeadNobodyCanWrite) {
     request.email_count = 3;
     EXPECT_EQ(umessage_addf5(request).text, "Failed to send email to [dora@x.test]");
     EXPECT_EQ(mailed(), "");
+}
+
+TEST_F(Delivery, AGuestMailsFewAddressesAtOnceAndADay) {
+    set(with_mail + "max_msg_to 3\nmax_user_email_out 5\n");
+    const auto send_to_many = [&](int from, int addresses) {
+        recipient_list recipients;
+        for (int n = 0; n < addresses; n++) recipients.push_back({0, 1, outside_uid, str_format("a%d@far.example", n)});
+        std::string answer;
+        umsg_deliver_in_background(letter("Hello", from), recipients,
+                                   [&](const auto&, const send_outcome& outcome) { answer = outcome.text; });
+        finish_turns();
+        const std::string mails = mailed();
+        return str_format("%d ", int(count_of(mails, "\nTo: "))) + answer;
+    };
+    EXPECT_EQ(send_to_many(bob, 9), "9 Sent to email account");
+    change(*uinfo_find(1, bob), "f_is_guest", "1");
+    change(*uinfo_find(1, carl), "f_is_guest", "1");
+    EXPECT_EQ(send_to_many(bob, 4), "0 Too many recipients (4). Maximum allowed is 3");
+    EXPECT_EQ(send_to_many(bob, 3), "3 Sent to email account");
+    EXPECT_EQ(send_to_many(carl, 3), "0 Guests can send only 5 e-mails a day");  // he is at the same address
+    EXPECT_EQ(send_to_many(carl, 2), "2 Sent to email account");
 }
 
 TEST_F(Delivery, APhoneNumberFindsItsGateway) {

@@ -121,6 +121,8 @@ TEST_F(UserGroups, MakeFriendsAndRestrictWhenTheyAskForIt) {
     EXPECT_HAS(file_of(bob, "friends.dat"), "|Cid|cid");
     write_to(bob, "dan", "Forbidden");
     EXPECT_EQ(listed(dan), "");
+    bob.send("r_newchat", {{"title", "Forbidden"}});
+    EXPECT_HAS(bob.send("chat_invite", {{"gid", "1"}, {"hid", "1"}, {"uid", "4"}}).body, "does not accept messages");
 
     ann.send("r_ugroup_adding",
              {{"ugid", "1"}, {"c_i_1", "on"}, {"c_hid_1", "1"}, {"c_uid_1", "4"}, {"c_display_1", "Dan"}});
@@ -142,8 +144,10 @@ TEST_F(UserGroups, OfAnOrdinaryUserMakeFriendsOnlyOfThoseWhoKnowHim) {
     EXPECT_HAS(friends(bob), "|Kim|kim\n");
     EXPECT_LACKS(friends(cid) + friends(bob), "|dan\n");
 
-    // Nor does it help to make it an administrator's.
-    save(bob, 1, "Class", {"1:000000000"}, {{"change_creator", "1"}});
+    // Nor does it help to make it an administrator's, who has to know him for that.
+    EXPECT_HAS(save(bob, 1, "Class", {"1:000000000"}, {{"change_creator", "1"}}), "Only somebody who has you among");
+    ann.send("u_friends_add", {{"user", "bob"}});
+    EXPECT_HAS(save(bob, 1, "Class", {"1:000000000"}, {{"change_creator", "1"}}), "result success");
     save(bob, 1, "Class", {}, with_friends);
     EXPECT_EQ(friends(dan), dans);
 }

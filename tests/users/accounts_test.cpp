@@ -122,6 +122,43 @@ TEST(Accounts, ASignUpKeepsTheRulesForNames) {
     EXPECT_EQ(users, "1a_bc=2 _ab=3 ab=1 last=4 ");
 }
 
+TEST(Accounts, TheNextGuestIsNeitherFriendNorAuthorNorRecipientForTheLastOne) {
+    test_server server("guest_logins 1\n");
+    test_user ann(server, "ann"), guest(server, "guest");
+    guest.password = "";
+    ASSERT_TRUE(server.start() && ann.join() && guest.login());
+    const std::string guest_uid = std::to_string(guest.uid);
+    const auto says = [](const http_reply& reply, const char* text) { return contains(reply.body, text); };
+    const auto post = [&](form_fields more) {
+        more.insert(more.end(), {{"gid", "1"}, {"subject", "Chairs"}, {"message", "Ten chairs"}});
+        return guest.send("r_post", more);
+    };
+    const auto writes_to_ann = [&] {
+        return says(guest.send("u_send_message", {{"to", "ann"}, {"message", "Hello"}}), "Sent to");
+    };
+    const auto deletes = [&](const char* n) {
+        return says(guest.send("cmd_delete", {{"gid", "1"}, {"item", n}}), "Article deleted");
+    };
+
+    ann.send("r_setuser", {{"messages_from", "2"}});  // friends
+    ann.send("r_newgroup", {{"title", "Orders"}, {"defaultpost", "on"}});
+    EXPECT_TRUE(says(post({}), "Successfully Posted"));
+    EXPECT_FALSE(writes_to_ann());
+    ann.send("u_friends_add", {{"hid", "1"}, {"uid", guest_uid}});
+    EXPECT_TRUE(writes_to_ann());
+    ann.send("u_send_message", {{"to_hid", "1"}, {"to_uid", guest_uid}, {"message", "The code is 7"}, {"delay", "2"}});
+    guest.logout();
+
+    ASSERT_TRUE(guest.login());
+    ASSERT_EQ(std::to_string(guest.uid), guest_uid);
+    EXPECT_TRUE(says(post({{"edit_item", "1"}, {"item", "1"}}), "not allowed to edit")) << guest.last.body;
+    EXPECT_FALSE(deletes("1"));
+    EXPECT_FALSE(writes_to_ann());
+    EXPECT_TRUE(eventually([&] { return says(ann.get("cmd=read_old_messages"), "could not be delivered"); }));
+    EXPECT_TRUE(says(guest.get("cmd=read_old_messages"), "No messages")) << guest.last.body;
+    EXPECT_TRUE(says(post({}), "Successfully Posted") && deletes("2")) << guest.last.body;
+}
+
 TEST(Accounts, AreImportedFromAFileUpToItsFirstFault) {
     test_server server;
     ASSERT_TRUE(server.start());

@@ -220,6 +220,19 @@ TEST_F(Sessions, TenFailuresBlockAnAddressAndNameUntilTheyRestForTenMinutes) {
     EXPECT_FALSE(blocked()) << "the table grows without bound";
 }
 
+TEST_F(Sessions, AProxysVisitorIsBlockedBeforeTheOthersWhoAreBoundedTogether) {
+    pass(0);
+    const auto fail = [](int visitor) { pass_fail_add("10.0.0.9 10.1.0." + std::to_string(visitor), "bob"); };
+    for (int times = 0; times < 10; times++) fail(1);
+    for (int i = 0; i < 1000; i++) pass_fail_add("10.0.0.9 10.1.0.2", std::to_string(i));
+    EXPECT_TRUE(pass_fail_recent("10.0.0.9 10.1.0.1", "bob") && pass_fail_recent("10.0.0.9 10.1.0.2", "ann"));
+    EXPECT_FALSE(pass_fail_recent("10.0.0.9 10.1.0.3", "bob") || pass_fail_recent("10.0.0.9 10.1.0.3", "ann"));
+    EXPECT_TRUE(pass_fail_recent("10.0.0.9", "bob")) << "without naming anybody";
+    for (int visitor = 10; visitor < 200; visitor++) fail(visitor);
+    EXPECT_TRUE(pass_fail_recent("10.0.0.9 10.1.0.3", "bob"));
+    EXPECT_FALSE(pass_fail_recent("10.0.0.8 10.1.0.1", "bob"));
+}
+
 TEST_F(Sessions, FriendsAreToldOfComingAndGoingButNotOfEveryChange) {
     const Uinf &ann = account("ann"), &bob = account("bob");
     ASSERT_TRUE(user_set_friend_prefs(bob.uid, {.online = true, .offline = true}));

@@ -229,6 +229,18 @@ TEST_F(Table, ACompactionThatIsHeldUpIsGivenUpBeforeTheFileFillsTheDisk) {
     expect_the_file_to_hold_the_table();
 }
 
+TEST_F(Table, WhatLinesLeaveBehindAsTheyGrowDoesNotWaitForTheNight) {
+    for (int uid = 1; uid <= 25; uid++) {
+        const Uinf& user = add(uid, "u" + std::to_string(uid));
+        for (size_t bytes = 0; bytes < 9900; bytes += 12)
+            ASSERT_TRUE(change(user, "certificate", std::string(bytes, 'c')));
+        while (users_clean_continue()) {
+        }
+    }
+    EXPECT_LT(users_dat().size(), 70'000'000u);
+    expect_the_file_to_hold_the_table();
+}
+
 TEST_F(Table, AFullDiskRefusesWhatGrowsGivesUpACompactionAndLosesNobody) {
     users_file_close();
     const small_disk disk(dir.path(), 1024);

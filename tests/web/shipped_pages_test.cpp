@@ -3,6 +3,7 @@
 #include <regex>
 #include <set>
 
+#include "support/test_user.h"
 #include "tpl_site.h"
 #include "web/chains.h"
 #include "web/lang.h"
@@ -217,6 +218,43 @@ TEST(ShippedForms, NothingThatAUserFillsInIsNamedLikeACommand) {
         }
     }
     EXPECT_GT(fields, 200);
+}
+
+// Anybody can send a user a link, and it would do so in his name.
+TEST(ShippedForms, NoLinkDoesWhatAFormIsFor) {
+    // Those that show something, and the marks of what he has read, for which sites' own templates have links.
+    const std::set<std::string> harmless = {"r_search_user",     "group_item",       "group_items",
+                                            "cmd_set_read",      "r_msg_respond",    "cmd_admin_groups",
+                                            "cmd_admin_ugroups", "cmd_ugroup_search"};
+    std::set<std::string> names, sent;
+    for (const chain which : {chain::any_user, chain::local_user, chain::admin_user})
+        for (const command_row& row : chain_rows(which)) names.emplace(row.name);
+    static const std::regex command("(name=\"cmd\" value|<button[^>]* name)=\"([^\"]+)\""), word("[a-z]\\w+");
+    for (const std::string& file : files_below("tpl")) {
+        const std::string page = read_file(source_path("data/tpl/" + file));
+        for (size_t at = page.find("method=\"post\""); at != page.npos; at = page.find("method=\"post\"", at + 1)) {
+            const std::string form = page.substr(at, page.find("</form>", at) - at);
+            for (std::sregex_iterator each(form.begin(), form.end(), command), end; each != end; ++each) {
+                const std::string value = (*each)[2];
+                for (std::sregex_iterator name(value.begin(), value.end(), word); name != end; ++name)
+                    if (names.contains(name->str()) && !harmless.contains(name->str())) sent.insert(name->str());
+            }
+        }
+    }
+    EXPECT_GT(sent.size(), 60u);
+
+    test_server server;
+    test_user ann(server, "ann");
+    ASSERT_TRUE(server.start() && ann.join());
+    ann.extra_headers = "User-Agent: Mozilla/5.0\r\nSec-Fetch-Site: same-origin\r\n";
+    for (const std::string& name : sent)
+        EXPECT_TRUE(contains(ann.get("cmd=" + name + "&gid=1").body, "Nothing has been done")) << name;
+
+    EXPECT_TRUE(contains(ann.send("u_send_message", {{"to", "ann"}, {"message", "Hello"}}).body, "Sent to"));
+    const std::string with_password = "/parlevo?auth_user=ann&auth_pass=" + ann.password;
+    EXPECT_TRUE(contains(ann.visit(with_password + "&cmd=u_send_message&to=ann&message=Hello").body, "Sent to"));
+    ann.extra_headers = "";  // a program
+    EXPECT_TRUE(contains(ann.get("cmd=u_send_message&to=ann&message=Hello").body, "Sent to"));
 }
 
 TEST(ShippedClientPages, EveryLineEndsAsTheClientExpects) {
