@@ -301,7 +301,10 @@ bool email_read_line(chan& c, const std::string& reply) {
         good->go_on(c);
     else
         on_bad_reply(c, reply);
-    return smtp.has_value();
+    if (!smtp) return false;
+    // What has come before the question is no answer to it.
+    chan_lines(c, [](chan&, const std::string&) { return true; });
+    return true;
 }
 
 void email_read(chan& c) {

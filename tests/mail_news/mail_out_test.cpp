@@ -307,6 +307,20 @@ TEST_F(MailOut, AHugeMailGoesWholeAtTheRelaysPaceWhileRequestsAreServed) {
     EXPECT_TRUE(relay.wait_for("<b@y.test>").body() == body);
 }
 
+TEST_F(MailOut, WhatARelayHasSaidBeforeTheQuestionRefusesNoMail) {
+    listener hasty;
+    server.set("smtp_host 127.0.0.1:" + std::to_string(hasty.port()) + "\n");
+    server.write(queue_file, record("a@x.test", "b@y.test"));
+    ASSERT_TRUE(server.start());
+    connection smtp = hasty.accept();
+    smtp.send("220 hi\r\n250 ok\r\n250 ok\r\n550 no such user\r\n250 ok\r\n");
+    for (const char* command : {"HELO ", "MAIL ", "RCPT "}) {
+        EXPECT_TRUE(smtp.read_line().starts_with(command)) << command;
+        smtp.send("250 ok\r\n");
+    }
+    EXPECT_EQ(smtp.read_line(), "DATA\r\n");
+}
+
 TEST_F(MailOut, ARelayWhoseLineHasNoEndIsLeftWithoutAWord) {
     listener endless;
     server.set("max_tcp_data_size 100000\nsmtp_host 127.0.0.1:" + std::to_string(endless.port()) + "\n");
