@@ -45,7 +45,8 @@ constexpr std::string_view refused_prefix = "X-Parlevo-Refused-Since: ";
 
 time_t wait_until = 0;
 time_t later_retry_at = 0;
-int64_t in_hand = 0;  // the record that was given last
+int64_t in_hand = 0;        // the record that was given last
+int64_t handled_bytes = 0;  // at the queue's beginning; after a start, known from the next mail on
 
 // What has been handled: all before `upto`, and of what lies behind it the records of senders who had their turn.
 struct queue_progress {
@@ -77,6 +78,7 @@ std::string new_message_id() {
 
 void forget_progress() {
     unsaved.reset();
+    handled_bytes = 0;
     mem_remove(file_work(progress_name));
 }
 
@@ -100,6 +102,7 @@ void save_progress(const queue_progress& progress) {
     for (const auto& [begin, end] : progress.ahead) str_appendf(text, "%ld %ld\n", begin, end);
     if (progress.later_bytes) str_appendf(text, "%s %ld\n", later_word, *progress.later_bytes);
     unsaved.reset();
+    handled_bytes = progress.upto;
     if (!file_replace(file_work(progress_name), text)) unsaved = progress;
 }
 
@@ -445,7 +448,8 @@ void email_write_upto(int64_t end) {
 }
 
 int64_t email_queue_bytes() {
-    return lib_file_size(file_work(queue_name)) + lib_file_size(file_work(later_name));
+    return std::max<int64_t>(lib_file_size(file_work(queue_name)) - handled_bytes, 0) +
+           lib_file_size(file_work(later_name));
 }
 
 // They wait in a file of their own. At the end of the queue they would keep it from ever being removed, and every
