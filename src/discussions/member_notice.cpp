@@ -299,7 +299,7 @@ void leave_out_mails_without_room(notice& n) {
     if (!why) return;
     std::erase_if(n.to, [](const addressee& each) { return each.by == road::mail; });
     const std::string title = group_just_title(host_id(), n.gid);
-    imsg("No room for the mails to the members of %s\n", title.c_str());
+    wmsg("No room for the mails to the members of %s\n", title.c_str());
     if (!sender) return;
     umessage_add(host_id(), 0, kalto_program_name(), host_id(), n.payer,
                  lang_stringf("Your article was not mailed to the members of %s:", title.c_str()) + "\n" + *why);

@@ -91,6 +91,19 @@ TEST_F(MailOut, ATemporaryRefusalHoldsUpNobodyElseAndIsTriedAgainAfterTenSeconds
     EXPECT_EQ(relay.mails().size(), 2u);
 }
 
+TEST_F(MailOut, ARelayThatHasHadEnoughForNowIsGivenARestAlsoByTheMailsOfOneSender) {
+    constexpr const char* refused = "RCPT TO:<m";
+    relay.answer(refused, "450 no more in this hour", 20);
+    ASSERT_TRUE(server.start());
+    std::string list;
+    for (int n = 0; n < 30; n++) list += record("list@x.test", "m" + std::to_string(n) + "@y.test");
+    queue(list);
+    ASSERT_TRUE(relay.wait_for("@y.test"));
+    const lines said = relay.commands();
+    const auto second_call = std::find(said.begin() + 1, said.end(), "(connect)");
+    EXPECT_EQ(std::count_if(said.begin(), second_call, [&](auto& each) { return each.starts_with(refused); }), 20);
+}
+
 TEST_F(MailOut, OneOverWhoseMailsTheRelayHangsUpHoldsUpNobodyElse) {
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann"), eve(server, "eve");
