@@ -232,7 +232,7 @@ Uinf signup_trial(std::string_view typed_name) {
 
 user_result signup_name_free(const Uinf& trial) {
     const std::string& name = uinfo_user(trial);
-    const bool is_for_admins = mail_name_is_official(name) && user_first_local_uid() > 0;
+    const bool is_for_admins = mail_name_is_reserved(name) && user_first_local_uid() > 0;
     const bool is_kept = is_for_admins && !cur.user.isroot2 && !cur.is_admin_cmd;
     return is_kept || uinfo_find_name(host_id(), name) ? name_taken(name) : user_result{true};
 }

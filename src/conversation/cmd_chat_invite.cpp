@@ -57,8 +57,9 @@ user_result cmd_chat_invite_user_local(const invitation& to, int uid) {
     const bool is_ours = to.room_hid == host_id();
     // A third server's user can be anybody whom the room's server has named, so he is nobody's friend here.
     const bool is_vouched_for = is_ours || from.hid == to.room_hid || from.hid == host_id();
-    if (is_vouched_for ? user_is_not_accepting(uid, from.hid, from.uid, from.display, is_ours && from.hid == host_id())
-                       : user_is_not_accepting(uid, to.room_hid, 0, "", false))
+    if ((is_vouched_for ? user_is_not_accepting(uid, from.hid, from.uid, from.display, is_ours && from.hid == host_id())
+                        : user_is_not_accepting(uid, to.room_hid, 0, "", false)) ||
+        (from.hid == host_id() && !user_can_communicate_with(from.uid, uid)))
         return refused(lang_get("recipient does not accept messages from you"));
 
     std::string record =

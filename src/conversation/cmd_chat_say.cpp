@@ -191,6 +191,7 @@ refusal cmd_chat_moderate_mid(int gid, int n, bool accept) {
         return lang_get("You do not have permission to moderate this chat room");
     const std::optional<idx_item> line = idx_read_item(gid, n);
     if (!line) return lang_get("That message no longer exists");
+    if (accept && item_is_accepted(*line)) return {};
     if (accept)
         if (refusal why = say_again(gid, *line)) return why;
     if (!item_del(gid, n)) return lang_get("The line could not be deleted");

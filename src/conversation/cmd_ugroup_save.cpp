@@ -12,6 +12,7 @@
 #include "user_groups/ugroup_sync.h"
 #include "users/friends.h"
 #include "users/user_rights.h"
+#include "users/user_table.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"
@@ -73,7 +74,14 @@ member_row numbered_row(int n) {
     return row;
 }
 
-std::vector<member_row> form_rows() {
+// Of our users only those who have an account, or who are in the group from when they had one.
+bool can_be_in(const umember_list& list, const member_row& row) {
+    const bool is_our_user = row.hid == host_id() && row.uid > 0;
+    return names_a_member(row) &&
+           (!is_our_user || uinfo_find(row.hid, row.uid) || list.find(row.hid, row.uid, row.display));
+}
+
+std::vector<member_row> form_rows(const umember_list& list) {
     std::vector<member_row> rows;
     for (const tpl_list* fields : {&query_vars(), &form_vars()})
         tpl_list_each(*fields, [&](const tpl_entry& field) {
@@ -81,7 +89,7 @@ std::vector<member_row> form_rows() {
             if (field.name.starts_with("mv_"))
                 if (std::optional<member_row> row = client_row(field.value)) rows.push_back(std::move(*row));
         });
-    std::erase_if(rows, std::not_fn(names_a_member));
+    std::erase_if(rows, [&](const member_row& row) { return !can_be_in(list, row); });
     return rows;
 }
 
@@ -109,7 +117,7 @@ void take_settings(ugroup_edit& edit) {
 void take_rows(ugroup_edit& edit) {
     const uint32_t default_flags = umember_default_flags(edit.before);
     const uint32_t shown = edit.showing ? ~0u : umember_flag::receive | umember_flag::deleted;
-    for (const member_row& row : form_rows()) {
+    for (const member_row& row : form_rows(edit.list)) {
         const umember* known = edit.list.find(row.hid, row.uid, row.display);
         if (!edit.manages && (!known || known != umember_find_me(edit.list))) continue;
         const umember member = known ? *known : umember_create(row.hid, row.uid, row.display, default_flags);
@@ -139,19 +147,35 @@ refusal take_owner(ugroup_edit& edit) {
 
 // ---- Checks and storing
 
-refusal check_size(const umember_list& list) {
+int64_t stored_bytes(const umember_list& list) {
+    constexpr int64_t numbers_bytes = 20;
+    int64_t sum = 0;
+    for (const umember& member : list)
+        if (!(member.flags & umember_flag::deleted)) sum += numbers_bytes + std::ssize(member.display);
+    return sum;
+}
+
+// A list that does not grow is always saved, so that members can leave while the disk is full.
+refusal check_disk(const ugroup_edit& edit) {
+    const int64_t growth = stored_bytes(edit.list) - stored_bytes(edit.before);
+    if (edit.group.ugid != 0 && growth <= 0) return {};
+    return kalto_disk_refusal(std::max<int64_t>(growth, 0));
+}
+
+refusal check_size(const ugroup_edit& edit) {
     const auto stays = [](const umember& member) { return !(member.flags & umember_flag::deleted); };
-    if (size_t(std::ranges::count_if(list, stays)) <= ugroup_max_members) return {};
+    if (size_t(std::ranges::count_if(edit.list, stays)) <= ugroup_max_members) return {};
     return lang_stringf("The user group is too large. Maximum allowed is %d", int(ugroup_max_members));
 }
 
-std::string too_many_friends() {
-    return lang_stringf("Members can become friends only in a user group of at most %d", int(max_contacts));
+std::string too_many_friends(const ugroup& group) {
+    return lang_stringf("Members can become friends only in a user group of at most %d",
+                        int(ugroup_max_friends(group)));
 }
 
 refusal check_edit(const ugroup_edit& edit) {
     const std::string& name = edit.group.name;
-    if (refusal why = edit.group.ugid == 0 ? kalto_disk_refusal() : std::nullopt) return why;
+    if (refusal why = check_disk(edit)) return why;
     if (edit.group.ugid == 0 && !edit.admin && !user_change_num_ugroups(cur.user.uid, 0))
         return lang_get("You have too many existing user groups");
     if (name.empty()) return lang_get("Must specify a name");
@@ -162,7 +186,7 @@ refusal check_edit(const ugroup_edit& edit) {
         if (name.size() < 2) return lang_get("A name needs at least two letters.");
         return lang_get("A name cannot hold quotation marks, commas, semicolons, backslashes, < or >.");
     }
-    return check_size(edit.list);
+    return check_size(edit);
 }
 
 bool is_known_to_others(const ugroup_edit& edit) {
@@ -209,11 +233,12 @@ refusal save_do(ugroup_edit& edit) {
     const bool were_friends = edit.was.flags & ugroup_flag::is_add_friends;
     const bool can_be_friends =
         ugroup_queue_friends(edit.group, were_friends ? edit.before : umember_list(), edit.list);
+    const refusal too_many = can_be_friends || !edit.manages ? refusal() : too_many_friends(edit.group);
 
     const refusal no_owner = take_owner(edit);
     if (refusal why = check_edit(edit)) return why;
     if (no_owner) return no_owner;
-    if (!can_be_friends && edit.manages) return too_many_friends();
+    if (too_many) return too_many;
     if (edit.manages) edit.group.flags = with_flags(edit.group.flags, ugroup_flag::is_public, is_known_to_others(edit));
     mark_whom_to_tell(edit);
     return outcome_unless_saved(store(edit));
@@ -303,12 +328,13 @@ void r_ugroup_adding(chan& c, bool admin) {
     if (!edit.manages)
         return cmd_ugroup_message(c, false, admin, lang_get("You are not allowed to add members to that user group"));
 
-    const std::vector<member_row> rows = form_rows();
+    const std::vector<member_row> rows = form_rows(edit.list);
     for (const member_row& row : rows)
         umembers_set(edit.list, row.hid, row.uid, row.display, umember_default_flags(edit.before), true);
-    if (refusal why = check_size(edit.list)) return cmd_ugroup_message(c, false, admin, *why);
+    for (const auto check : {check_disk, check_size})
+        if (refusal why = check(edit)) return cmd_ugroup_message(c, false, admin, *why);
     if (!ugroup_queue_friends(edit.group, edit.before, edit.list))
-        return cmd_ugroup_message(c, false, admin, too_many_friends());
+        return cmd_ugroup_message(c, false, admin, too_many_friends(edit.group));
     if (!umembers_save(ugid, edit.list)) {
         turns_begin(ugroup_work_queue);
         return cmd_ugroup_message(c, false, admin, outcome_not_saved().text);

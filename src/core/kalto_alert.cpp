@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/disk_use.h"
+#include "base/dlib.h"
 #include "base/emsg.h"
 #include "base/lang_get.h"
 #include "base/lib_file.h"
@@ -115,8 +116,8 @@ bool kalto_disk_space_ok() {
     return disk.ok;
 }
 
-refusal kalto_disk_refusal() {
-    if (kalto_disk_space_ok() && kalto_disk_space_ok_to_add(account_or_group_bytes)) return {};
+refusal kalto_disk_refusal(int64_t growth) {
+    if (kalto_disk_space_ok() && kalto_disk_space_ok_to_add(account_or_group_bytes + growth)) return {};
     return lang_get("Server free disk space is too low. Try again later.");
 }
 
@@ -128,6 +129,12 @@ bool kalto_disk_space_ok_to_add(int64_t bytes) {
     if (!fits()) return false;
     disk.promised += bytes;  // a second is long enough for many
     return true;
+}
+
+bool kalto_disk_takes_file(const std::string& path, int64_t bytes) {
+    if (bytes <= small_item_bytes) return true;
+    const int64_t growth = bytes - lib_disk_file_size(path);
+    return growth <= 0 || (kalto_disk_space_ok() && kalto_disk_space_ok_to_add(growth));
 }
 
 void kalto_lift_disk_guard(bool lifted) {

@@ -18,9 +18,12 @@ std::string kalto_server_info();  // the shorter line for users, in the current 
 // ---- Disk guard: ask before storing a message or an item. Few free inodes are little free space ----
 
 bool kalto_disk_space_ok();
-refusal kalto_disk_refusal();  // before an account or a group is made, which must leave 5 MB above the minimum too
+// Before an account or a group is made, or grows by so many bytes, which must leave 5 MB above the minimum too.
+refusal kalto_disk_refusal(int64_t growth = 0);
 // More than 10,000 bytes must leave 5 MB above the minimum. Files count as in disk_use.h.
 bool kalto_disk_space_ok_to_add(int64_t bytes);
+// Whether a file that a user keeps may be replaced by so many bytes: always if it is small, or does not grow.
+bool kalto_disk_takes_file(const std::string& path, int64_t bytes);
 // Measures the disk and alerts the manager. Unless forced, only when somebody has asked since the last time.
 void kalto_check_disk_space(bool forced);
 void kalto_lift_disk_guard(bool lifted);  // around an alert, which may be about the disk

@@ -10,9 +10,11 @@
 #include "base/emsg.h"
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
+#include "base/reserved_ids.h"
 #include "base/safe.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "core/kalto_alert.h"
 #include "discussion_pages/article_list.h"
 #include "discussion_pages/cmd_group_lib.h"
 #include "discussion_pages/cmd_group_new.h"
@@ -22,6 +24,7 @@
 #include "discussions/member_rights.h"
 #include "discussions/sub.h"
 #include "messages/cmd_msg.h"
+#include "users/friends.h"
 #include "users/rooms.h"
 #include "users/user_create.h"
 #include "users/user_rights.h"
@@ -208,10 +211,63 @@ member_row member_from_form(int row, const char* address_field) {
     return member;
 }
 
+struct member_editor {
+    int hid, uid;
+    bool as_admin, isroot, is_guest;
+    int language;
+};
+
 refusal check_world(const gdat& group, const member_row& member) {
     if (member.hid == host_id() || group_isworldwide(group)) return {};
     return lang_get(
         "You can't add non-local users to a discussion group that does not have the 'world-wide' property on.");
+}
+
+// A user, or somebody outside. Any other id means something else elsewhere, such as the store of broadcasts; one that
+// is in the group can be changed and removed, since an earlier release may have let him in.
+refusal check_person(int gid, int hid, int uid) {
+    const bool is_user = hid == host_id() ? uinfo_find(hid, uid) != nullptr : uid > 0;
+    if (is_user || uid == outside_uid || member_peek(gid, hid, uid)) return {};
+    return lang_stringf("No such user (%d:%d)", hid, uid);
+}
+
+// A guest is gone before anybody can complain.
+refusal check_guest(const gdat& group, const member_row& member, const member_editor& editor) {
+    if (!editor.is_guest || member_joined(group.gid, member.hid, member.uid)) return {};
+    return lang_get("You aren't allowed to add users to this group");
+}
+
+refusal check_row(const gdat& group, const member_row& member, const member_editor& editor) {
+    if (refusal why = check_world(group, member)) return why;
+    if (refusal why = check_person(group.gid, member.hid, member.uid)) return why;
+    if (refusal why = check_guest(group, member, editor)) return why;
+    return member_peek(group.gid, member.hid, member.uid) ? std::nullopt : kalto_disk_refusal();
+}
+
+// Whoever looks after the members can switch notices off for all, but not on for one who does not want to hear from him
+// or from the group.
+bool may_switch_on(const member_row& member, const member_struct& before, const member_editor& editor) {
+    if (editor.as_admin || editor.isroot || (member.hid == editor.hid && member.uid == editor.uid)) return true;
+    const bool is_same = member.uid > 0 || equal_nocase(member.email, before.email);  // people outside share an id
+    if (editor.is_guest || (before.declined && is_same)) return false;
+    if (member.hid != host_id() || member.uid <= 0) return true;
+    const bool is_local = editor.hid == host_id();
+    return !user_is_not_accepting(member.uid, editor.hid, editor.uid, "", is_local) &&
+           !user_is_ignoring(member.uid, editor.hid, editor.uid, "") &&
+           (!is_local || user_can_communicate_with(editor.uid, member.uid));
+}
+
+// Nobody can ask whoever is no user of ours whether he wants the mails. So only some get them by somebody else's word.
+refusal check_outsiders(const gdat& group, const member_row& member, const member_editor& editor) {
+    const auto is_outsider = [](int hid, int uid) { return hid != host_id() || uid <= 0; };
+    if (editor.as_admin || editor.isroot || !is_outsider(member.hid, member.uid)) return {};
+    int count = 1;
+    member_each(group.gid, [&](const member_struct& each) {
+        count += each.sendmail && each.is_explicit && is_outsider(each.hid, each.uid);
+    });
+    const int most = ini_get_int(setting::max_user_email_out);
+    return count > most ? refusal(lang_stringf("Too many recipients (%d). Maximum allowed is %d", count, most))
+                        : refusal();
 }
 
 // His side of the membership, and his place in a room that has been closed to him.
@@ -222,16 +278,10 @@ bool follow_record(int gid, int hid, int uid, group_choices choices) {
     return !has_account || sub_do(hid, uid, host_id(), gid, choices);
 }
 
-struct member_editor {
-    int hid, uid;
-    bool as_admin, isroot;
-    int language;
-};
-
 // Nothing as well when the row was to be passed over.
 refusal save_row(const gdat& group, const member_row& member, const member_editor& editor) {
     const int gid = group.gid;
-    if (refusal why = check_world(group, member)) return why;
+    if (refusal why = check_row(group, member, editor)) return why;
 
     const bool editor_changes_group = editor.as_admin || member_can_mod(gid, editor.hid, editor.uid);
     const bool editor_moderates = editor.as_admin || member_can_moderate(gid, editor.hid, editor.uid);
@@ -249,13 +299,19 @@ refusal save_row(const gdat& group, const member_row& member, const member_edito
     if (!editor_moderates) rights.moderator = before.moderator;
     group_choices choices = member.choices;
     if (!editor.as_admin && !editor.isroot) choices.auto_open = before.auto_open;
+    if (!may_switch_on(member, before, editor)) {
+        choices.sendmail &= before.sendmail;
+        choices.send_im &= before.send_im;
+    }
+    if (choices.sendmail && !before.sendmail)
+        if (refusal why = check_outsiders(group, member, editor)) return why;
     return outcome_unless_saved(member_local(gid, member.user(), choices, rights) &&
                                 follow_record(gid, member.hid, member.uid, choices));
 }
 
 // One who is a member already keeps his rights and his choices.
-refusal add_row(const gdat& group, const member_row& member, const member_editor&) {
-    if (refusal why = check_world(group, member)) return why;
+refusal add_row(const gdat& group, const member_row& member, const member_editor& editor) {
+    if (refusal why = check_row(group, member, editor)) return why;
     const group_choices choices =
         member_choices(member_find(group.gid, member.hid, member.uid).value_or(member_struct()));
     return outcome_unless_saved(member_local_default(group.gid, member.user(), choices) &&
@@ -310,7 +366,8 @@ bool save_turn(member_saving& saving, row_saver save, const turn& time) {
 
 void save_rows(chan& c, const gdat& group, bool as_admin, const char* address_field, row_saver save,
                const std::function<void()>& show) {
-    const member_editor editor{cmd_cur_hid(), cmd_cur_uid(), as_admin, cur.user.isroot, lang_current_num()};
+    const member_editor editor{
+        cmd_cur_hid(), cmd_cur_uid(), as_admin, cur.user.isroot, uinfo_is_guest(cmd_cur_inf()), lang_current_num()};
     const auto saving = std::make_shared<member_saving>(member_saving{group, editor, {}});
     for (const int row : form_row_numbers()) saving->rows.push_back(member_from_form(row, address_field));
     cmd_change_in_turns(
@@ -326,6 +383,7 @@ void cmd_group_ban_user(chan&) {
     if (!group) return;
     const int gid = group->gid, hid = form_find_int("user_hid"), uid = form_find_int("user_uid");
     const std::string& display = form_find("user_display");
+    if (refusal why = check_person(gid, hid, uid)) return cmd_ok(false, *why);
     if (member_can_mod(gid, hid, uid)) return cmd_ok_lang(false, "You can't ban group administrators");
     if (!member_local_ban(gid, hid, uid, display)) return cmd_ok(false, "Failed to ban user");
     online_leave(gid, hid, uid);

@@ -7,6 +7,7 @@
 #include "base/emsg.h"
 #include "base/lib_date.h"
 #include "base/lib_file.h"
+#include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/lib_path.h"
 #include "base/lib_time.h"
@@ -255,19 +256,29 @@ post_result post_new(chan& c, const gdat& group, const posting& post) {
     return result;
 }
 
+// Names need not be unique.
+std::string editor_name(const idx_item& item) {
+    const bool is_authors = equal_nocase(lib_extract_email_name(item.from), cur.user.display);
+    return cur.user.display + (is_authors ? " (" + cmd_cur_full_user_name() + ")" : "");
+}
+
 post_result post_edit(const posting& post) {
+    const std::optional<idx_item> item = idx_read_item(post.gid, post.edit_item);
+    if (!item) return {lang_get("Unable to add item, config problem")};
     const item_header subject[] = {{"subject", post.subject}};
     const std::optional<std::string> head = item_get_headers_and_replace(post.gid, post.edit_item, subject);
     if (!head) return {lang_get("Unable to add item, config problem")};
-    const std::string note = lang_stringf("** Article edited by %s on %s at %s **", cur.user.display.c_str(),
+    const bool is_authors = item_is_from(*item, cmd_cur_hid(), cmd_cur_uid());
+    const std::string editor = is_authors ? cur.user.display : editor_name(*item);
+    const std::string note = lang_stringf("** Article edited by %s on %s at %s **", editor.c_str(),
                                           lib_date_string(time_now()).c_str(), lib_time_string(time_now()).c_str());
-    const bool has_note = ini_true(setting::discussion_edit_prepend_note);
+    const bool has_note = !is_authors || ini_true(setting::discussion_edit_prepend_note);
     const std::string text = *head + "\n" + (has_note ? note + "\n\n" : "") + lib_wrap_message(post.text);
     const post_result result =
         store_result(item_rewrite(post.gid, post.edit_item, text, text.size() - post.text.size()));
     if (result.stored && ini_true(setting::discussion_resend_on_edit)) {
         member_all_set_unread(post.gid, post.edit_item);
-        member_email(post.gid, post.edit_item, {.note = has_note ? "" : note, .editor_uid = cmd_cur_local_uid()});
+        member_email(post.gid, post.edit_item, {.note = has_note ? "" : note});
     }
     return result;
 }

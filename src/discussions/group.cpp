@@ -62,10 +62,12 @@ refusal check_title(const std::string& title, std::string_view news_name) {
     return lang_get("A name cannot hold quotation marks, apostrophes, semicolons, backslashes, < or >.");
 }
 
-refusal check_names(int gid, const std::string& title, std::string_view news_name, bool is_nntp) {
+// An earlier release has let groups without newsreaders share a news name: `takes_name` is false for one that keeps
+// its.
+refusal check_names(int gid, const std::string& title, std::string_view news_name, bool takes_name) {
     if (refusal why = check_title(title, news_name)) return why;
     if (group_find_just_title(title, false, gid)) return lang_get("Sorry, that group name already exists");
-    if (is_nntp && group_find_nntp_title(news_name, false, gid))
+    if (takes_name && group_find_nntp_title(news_name, false, gid))
         return lang_get("Sorry, that NNTP news group name already exists");
     if (!news_name.empty() && uinfo_find_name(host_id(), news_name))
         return lang_get("Sorry, that NNTP news group name is the name of an existing user");
@@ -116,10 +118,10 @@ group_add_result group_add(const group_options& options, int gid) {
 
     refusal why = is_new ? kalto_disk_refusal() : std::nullopt;
     if (!why && is_new && group_isworldwide(group)) why = check_allowance();
-    if (!why) why = check_names(gid, title, news_name, group_isnntp(group));
     const bool is_renamed = !equal_nocase(news_name, gdat_nntp_name(group));
+    if (!why) why = check_names(gid, title, news_name, group_isnntp(group) || (is_renamed && !news_name.empty()));
     const bool is_by_admin = cur.user.isroot2 || cur.is_admin_cmd;
-    if (!why && is_renamed && !is_by_admin && mail_name_is_official(news_name))
+    if (!why && is_renamed && !is_by_admin && mail_name_is_reserved(news_name))
         why = lang_get("Only an administrator can give a group that news name.");
     if (why) return {.error = std::move(*why)};
 

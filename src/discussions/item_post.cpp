@@ -105,6 +105,7 @@ idx_item new_record(const gdat& group, std::string_view text, const item_paramet
     item.offset = -1;
     item.lines = item_num_lines(text);
     item_set_flag(item, item_flag::waiting, must_wait(group, params));
+    item_set_flag(item, item_flag::edited, params.is_edited);
     item_readhead(text, item);
     return item;
 }
@@ -213,6 +214,7 @@ item_outcome item_rewrite(int gid, int n, std::string_view given, size_t added_b
     if (item_entry_length(text) > item->length && !has_room(gid, text)) return no_room;
     item->lines = item_num_lines(text);
     item_readhead(text, *item);
+    if (is_article) item_set_editor(*item, {cmd_cur_hid(), cmd_cur_uid(), cur.user.display});
     if (!store(gid, *item, text, is_article)) return no_room;
 
     if (item->offset >= 0) item_fts_queue(gid, *item, text);

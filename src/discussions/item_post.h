@@ -28,6 +28,7 @@ struct item_parameters {
     bool moderate = false;  // the group's moderation applies
     bool is_encrypted = false, is_signed = false;
     std::string poster_name = {};
+    bool is_edited = false;    // a copy of one with item_flag::edited, whose poster_name it has
     bool is_move = false;      // for the log
     bool no_email = false;     // the members are not told
     bool tell_servers = true;  // of the group's new counts
@@ -47,8 +48,8 @@ struct item_outcome {
 // Whether the sender may post is for the caller to ask.
 [[nodiscard]] item_outcome item_put_tof(int gid, std::string_view text, const item_parameters& params);
 
-// Replaces the text of a live item, and with it author, subject and date as its headers give them. On failure the old
-// text stays. The members are not told: see member_email.
+// Replaces the text of a live item, and with it author, subject and date as its headers give them. An article keeps the
+// current user as its editor. On failure the old text stays. The members are not told: see member_email.
 [[nodiscard]] item_outcome item_rewrite(int gid, int n, std::string_view text, size_t added_bytes = 0);
 
 // What both check first: free disk space, reject words, size. Unless it is ok, item_err says why.

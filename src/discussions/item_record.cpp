@@ -5,6 +5,7 @@
 #include "base/bytes.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "base/safe.h"
 #include "discussions/record_file.h"
 
 namespace {
@@ -90,4 +91,16 @@ bool item_get_flag(const idx_item& item, item_flag flag) {
 
 void item_set_flag(idx_item& item, item_flag flag, bool on) {
     cflag_set_val(item.flags, int(flag), on);
+}
+
+item_sender item_sender_of(const idx_item& item) {
+    if (!item_get_flag(item, item_flag::edited)) return {item.from_hid, item.from_uid, item.from};
+    const text_halves hid = str_cut(item.poster_name, ':'), uid = str_cut(hid.after, ':');
+    return {str_to_int(hid.before), str_to_int(uid.before), std::string(uid.after)};
+}
+
+void item_set_editor(idx_item& item, const item_sender& editor) {
+    const bool is_another = editor.uid != 0 && !item_is_from(item, editor.hid, editor.uid);
+    item_set_flag(item, item_flag::edited, is_another);
+    if (is_another) item.poster_name = str_format("%d:%d:%s", editor.hid, editor.uid, editor.name.c_str());
 }

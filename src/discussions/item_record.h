@@ -21,7 +21,7 @@ struct idx_item {
     // Author, subject and message id share 216 bytes. The subject of a chat line is the line itself.
     std::string from, subject;
     std::string message_id;          // only when the text brought one: ask item_get_mid2
-    std::string poster_name;         // at most 79 bytes
+    std::string poster_name;         // at most 79 bytes; of an edited article see item_sender_of
     int from_hid = 0, from_uid = 0;  // 0 or less: the author is no user
     int to_hid = 0, to_uid = 0;      // 0: for everybody
 
@@ -48,7 +48,10 @@ std::string idx_item_encode(const idx_item& item);
 idx_item idx_item_decode(std::string_view bytes);  // idx_item_bytes of them; what is no record has length 0
 bool idx_item_bytes_live(std::string_view bytes);  // item_is_live without decoding
 
-enum class item_flag { waiting = 0 };  // for a moderator
+enum class item_flag {
+    waiting = 0,  // for a moderator
+    edited = 1,   // its words are another's than its author's
+};
 bool item_get_flag(const idx_item& item, item_flag flag);
 void item_set_flag(idx_item& item, item_flag flag, bool on);
 
@@ -64,6 +67,15 @@ inline bool item_has_recipient(const idx_item& item) {
 inline bool item_is_from(const idx_item& item, int hid, int uid) {  // never true of somebody who is no user
     return hid > 0 && uid > 0 && item.from_hid == hid && item.from_uid == uid;
 }
+
+// Whose words it has: its author's, or those of whoever edited it last. They are sent in his name alone.
+struct item_sender {
+    int hid = 0, uid = 0;
+    std::string name;
+};
+item_sender item_sender_of(const idx_item& item);
+void item_set_editor(idx_item& item, const item_sender& editor);
+
 inline int item_thread_id(const idx_item& item) {
     return item.original > 0 ? item.original : item.number;
 }

@@ -21,6 +21,7 @@
 #include "discussions/group_index.h"
 #include "discussions/member.h"
 #include "discussions/record_file.h"
+#include "users/user_table.h"
 
 namespace {
 
@@ -42,6 +43,7 @@ struct group_members {
     member_records records;                     // as in the file; null for one that is not in memory
     size_t in_memory = 0;                       // how many are
     std::unordered_map<uint64_t, size_t> live;  // by user_key: where his record is
+    std::unordered_map<uint64_t, size_t> left;  // likewise, of one who has left: it is his again when he comes back
     std::set<size_t> moderators;                // likewise, in the order of the file
     std::unordered_map<int, size_t> of_host;    // how many records there are of each server's users
 };
@@ -138,9 +140,10 @@ void note_records(group_members& members, size_t more) {
     cache_trim();
 }
 
-void note_if_live(group_members& members, size_t index, const member_struct& member) {
-    if (member.delete_it || !members.live.emplace(user_key(member.hid, member.uid), index).second) return;
-    if (member.moderator) members.moderators.insert(index);
+void note_place(group_members& members, size_t index, const member_struct& member) {
+    auto& places = member.delete_it ? members.left : members.live;
+    const bool is_his = places.emplace(user_key(member.hid, member.uid), index).second;
+    if (is_his && member.moderator && !member.delete_it) members.moderators.insert(index);
 }
 
 // Null for an unknown group, and when its file cannot be read just now.
@@ -152,7 +155,7 @@ group_members* member_cache_get(int gid) {
     }
     group_members members{.gid = gid};
     const reading result = read_all(gid, [&](const member_struct& member) {
-        note_if_live(members, members.records.size(), member);
+        note_place(members, members.records.size(), member);
         members.records.emplace_back();
         members.of_host[member.hid]++;
     });
@@ -199,14 +202,14 @@ bool replace_record(group_members& members, size_t index, const member_struct& m
     if (member == *stored) return true;
     if (!file) file = disk_file(file_members(members.gid), open_for::updating);
     if (!write_one(file, index, member)) return false;
-    members.live.erase(user_key(stored->hid, stored->uid));
+    (stored->delete_it ? members.left : members.live).erase(user_key(stored->hid, stored->uid));
     members.moderators.erase(index);
     *stored = member;
-    note_if_live(members, index, member);
+    note_place(members, index, member);
     return true;
 }
 
-// Those who have left count until the daily clean-up, or joining and leaving would fill the file.
+// Those who have left count until the daily clean-up, or one after the other would fill the file.
 bool has_room_for(const group_members& members, const member_struct& newcomer) {
     if (newcomer.hid == host_id() || newcomer.is_explicit) return true;
     const auto his = members.of_host.find(newcomer.hid);
@@ -227,7 +230,7 @@ bool append_record(group_members& members, const member_struct& member) {
         members.records.push_back(std::make_unique<member_struct>(member));
         members.of_host[member.hid]++;
         cached_members++;
-        note_if_live(members, members.records.size() - 1, member);
+        note_place(members, members.records.size() - 1, member);
         note_records(members, 1);
     }
     return stored;
@@ -256,10 +259,11 @@ std::optional<member_struct> member_find(int gid, int hid, int uid) {
 std::optional<member_struct> member_find_email(int gid, std::string_view address) {
     const group_members* members = address.empty() ? nullptr : member_cache_get_all(gid);
     if (!members) return std::nullopt;
+    const auto has_left = [](const member_struct& member) { return member.delete_it || member.temporary; };
     const member_struct* best = nullptr;
     for (const auto& member : members->records) {
         if (!equal_nocase(member->email, address)) continue;
-        if (!best || (best->delete_it == member->delete_it ? !best->sendmail : best->delete_it)) best = member.get();
+        if (!best || (has_left(*best) == has_left(*member) ? !best->sendmail : has_left(*best))) best = member.get();
     }
     return best ? std::optional(*best) : std::nullopt;
 }
@@ -299,17 +303,19 @@ bool member_add(int gid, const member_struct& member, bool marking) {
     }
     member_struct record = as_stored(member);
     if (marking) record.mark_time = time_now();
-    const auto found = members->live.find(user_key(member.hid, member.uid));
-    if (found == members->live.end()) {
+    auto place = members->live.find(user_key(member.hid, member.uid));
+    if (place != members->live.end()) {
+        const member_struct* stored = record_at(*members, place->second);
+        if (!stored) return false;
+        if (!marking) record.read = stored->read;
+    } else {
         record.temporary |= marking;
-        // One who is no member has nothing to leave.
-        return record.delete_it || (has_room_for(*members, record) && append_record(*members, record));
+        if (record.delete_it) return true;  // one who is no member has nothing to leave
+        place = members->left.find(user_key(member.hid, member.uid));
+        if (place == members->left.end()) return has_room_for(*members, record) && append_record(*members, record);
     }
-    const member_struct* stored = record_at(*members, found->second);
-    if (!stored) return false;
-    if (!marking) record.read = stored->read;
     disk_file file;
-    return replace_record(*members, found->second, record, file) && (!file || file.close());
+    return replace_record(*members, place->second, record, file) && (!file || file.close());
 }
 
 bool member_change_all(int gid, const std::function<void(member_struct&)>& change) {
@@ -350,6 +356,7 @@ bool member_remove_deleted(int gid) {
     if (read_all(gid, keep_in(records)) != reading::done) return false;
     const time_t cutoff = time_for_expiry() - ini_get_time(setting::items_read_expire);
     const size_t dropped = std::erase_if(records, [&](const auto& member) {
+        if (member->temporary && member->declined) return !uinfo_find(member->hid, member->uid);
         return member->delete_it ||
                (member->temporary && (member->read.top < group->min || member->mark_time < cutoff));
     });

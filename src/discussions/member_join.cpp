@@ -25,12 +25,33 @@ member_struct joined_record(int gid, int hid, int uid) {
 }
 
 void take_choices(member_struct& member, const member_user& user, const group_choices& choices) {
+    if (member.uid <= 0 && !equal_nocase(member.email, user.email)) member.declined = false;  // it is somebody else
     member.display = user.display;
     member.email = user.email;
     member.sendmail = choices.sendmail;
     member.send_im = choices.send_im;
     member.auto_open = choices.auto_open;
     member.delete_it = choices.delete_it;
+}
+
+// For what a user chooses himself.
+void note_if_declined(member_struct& member, const group_choices& choices) {
+    if (member.hid != host_id()) return;
+    const auto changes = [&](bool on) {
+        return (choices.sendmail == on && member.sendmail != on) || (choices.send_im == on && member.send_im != on);
+    };
+    member.declined = choices.delete_it || changes(false) || (member.declined && !changes(true));
+}
+
+// Of one who has declined and leaves, or is removed, a temporary record stays, so that he is not entered again with
+// notices switched on.
+bool store(int gid, member_struct member) {
+    if (member.delete_it && member.declined) {
+        member.temporary = true;
+        member.delete_it = member.subscribed = member.sendmail = member.send_im = member.auto_open = false;
+        member.can_post = member.can_add = member.can_mod = member.moderator = member.banned = false;
+    }
+    return member_add(gid, member);
 }
 
 bool member_remote_default(int group_hid, int gid, const member_user& user, const group_choices& choices) {
@@ -82,7 +103,7 @@ bool member_local(int gid, const member_user& user, const group_choices& choices
     member.banned = rights.banned;
     member.moderator = rights.moderator;
     member.is_explicit = true;
-    return member_add(gid, member);
+    return store(gid, std::move(member));
 }
 
 bool member_local_ban(int gid, int hid, int uid, std::string_view display) {
@@ -97,14 +118,17 @@ bool member_local_default(int gid, const member_user& user, const group_choices&
     if (!group) return false;
     const bool default_post = group->flags.has(group_flag::defaultpost);
     const bool is_new = !member_joined(gid, user.hid, user.uid);
+    if (is_new && choices.delete_it && !force) return true;  // he has nothing to leave
     member_struct member = joined_record(gid, user.hid, user.uid);
+    note_if_declined(member, choices);
+    if (force && choices.delete_it) member.declined = false;
     take_choices(member, user, choices);
     member.is_explicit = false;
     if (is_new) member.can_post = default_post;
     const bool restricted = member.banned || (default_post && !member.can_post);
     member.subscribed = !choices.delete_it || !restricted || force;
     if (!member.subscribed) take_choices(member, user, {});  // his record stays, but he is sent nothing more
-    return member_add(gid, member);
+    return store(gid, std::move(member));
 }
 
 bool member_do_default(int group_hid, int gid, const member_user& user, const group_choices& choices, bool force) {

@@ -1,6 +1,7 @@
 // member_notice.h: sends articles and notices to the members of a local group who asked for them, first by instant
 // message and then by mail. Small groups are served before the call returns; the rest goes on in turns, one notice
-// after the other. Nobody is sent what he may not see (item_access.h), and no address the same mail twice.
+// after the other. One that waits is for those who are members when its turn comes. Nobody is sent what he may not see
+// (item_access.h), and no address the same mail twice.
 #pragma once
 
 #include <string>
@@ -10,7 +11,6 @@ struct idx_item;
 struct notice_options {
     bool skip_moderator_im = false;  // they have had it already, while it waited
     std::string note = {};           // goes ahead of the body
-    int editor_uid = 0;              // a user of ours who sends it again, for whom the author is not to pay
 };
 // An item that waits goes to the moderators only, with the lines that accept or delete it. Whoever is sent the item
 // has it marked as read and as his last one seen. False when the group or the item cannot be read.

@@ -15,11 +15,11 @@ struct flag_field {
     bool member_struct::*value;
 };
 constexpr flag_field flag_fields[] = {
-    {20, &member_struct::send_im},    {22, &member_struct::auto_open},   {28, &member_struct::can_post},
-    {29, &member_struct::can_add},    {30, &member_struct::can_mod},     {31, &member_struct::banned},
-    {32, &member_struct::sendmail},   {33, &member_struct::is_explicit}, {34, &member_struct::delete_it},
-    {35, &member_struct::subscribed}, {36, &member_struct::temporary},   {37, &member_struct::read_default},
-    {38, &member_struct::moderator},
+    {20, &member_struct::send_im},      {22, &member_struct::auto_open},  {23, &member_struct::declined},
+    {28, &member_struct::can_post},     {29, &member_struct::can_add},    {30, &member_struct::can_mod},
+    {31, &member_struct::banned},       {32, &member_struct::sendmail},   {33, &member_struct::is_explicit},
+    {34, &member_struct::delete_it},    {35, &member_struct::subscribed}, {36, &member_struct::temporary},
+    {37, &member_struct::read_default}, {38, &member_struct::moderator},
 };
 
 struct window_field {

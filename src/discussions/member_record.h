@@ -34,6 +34,7 @@ struct member_struct {
 
     bool subscribed = false;
     bool sendmail = false, send_im = false, auto_open = false;
+    bool declined = false;  // a user of ours who has left or switched notices off: only he switches them on again
     int8_t min_rating = 0;  // his lists leave out what is rated lower
 
     bool is_explicit = false;  // his rights were set, and are not just the group's defaults

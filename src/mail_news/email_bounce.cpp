@@ -21,7 +21,7 @@ constexpr size_t max_report_chars = 4990, max_reply_chars = 1000;
 // Our john need not be john@elsewhere.example, and must not read that one's mail.
 bool is_somebody_else(const Uinf& user, std::string_view address, std::string_view domain) {
     const bool is_ours = domain.empty() || equal_nocase(domain, lib_host_name());
-    return !is_ours && !uinfo_email(user).empty() && !equal_nocase(lib_extract_email(uinfo_email(user)), address);
+    return !is_ours && !equal_nocase(lib_extract_email(uinfo_email(user)), address);
 }
 
 const Uinf* local_sender(const queued_mail& mail) {
@@ -32,7 +32,9 @@ const Uinf* local_sender(const queued_mail& mail) {
     const Uinf* user = user_of_numbered_address(name);
     if (!user) user = uinfo_find_name(host_id(), name);
     if (!user || is_somebody_else(*user, address, domain))
-        user = uinfo_find_name(host_id(), std::string(name) + "-" + std::string(domain));
+        user = ini_authent_uses_full_email_address()
+                   ? uinfo_find_name(host_id(), std::string(name) + "-" + std::string(domain))
+                   : nullptr;
     return mail_name_is_official(name) && !uinfo_isroot(user) ? nullptr : user;
 }
 

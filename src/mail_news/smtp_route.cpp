@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <set>
 
 #include "base/emsg.h"
 #include "base/lib_misc.h"
@@ -60,12 +61,15 @@ std::string_view plain_domain(std::string_view domain) {
 
 smtp_recipient find_by_name(const std::string& name, std::string_view domain) {
     const bool is_official = mail_name_is_official(name);
-    const Uinf* user = uinfo_find_name(host_id(), name);
-    if (!user) user = uinfo_find_name(host_id(), name + "-" + std::string(plain_domain(domain)));
+    const Uinf *user = uinfo_find_name(host_id(), name),
+               *by_address = uinfo_find_name(host_id(), name + "-" + std::string(plain_domain(domain)));
+    if (!user && ini_authent_uses_full_email_address()) user = by_address;
     if (user && (!is_official || uinfo_isroot(user))) return {recipient_kind::user, user->uid};
     const std::optional<gdat> group = group_find_nntp_title(name, false);
     if (group && (!is_official || group->flags.has(group_flag::named_by_admin)))
         return {recipient_kind::discussion, group->gid};
+    // Elsewhere anybody can choose such a login: it takes only what is nobody's.
+    if (by_address && !mail_name_is_reserved(name)) return {recipient_kind::user, by_address->uid};
     if (is_official && uinfo_find(host_id(), vars.first_uid)) return {recipient_kind::user, vars.first_uid};
     return nobody(lang_stringf("Invalid user name (%s)", name.c_str()));
 }
@@ -157,6 +161,7 @@ post_result unsubscribe(int gid, std::optional<member_struct> member, const std:
         return {};
     }
     member->sendmail = false;
+    member->declined = member->hid == host_id();
     if (!member_add(gid, *member)) return post_not_saved(lang_get("The change could not be saved"));
     if (member->hid == host_id()) sub_set_email(member->uid, host_id(), gid, false);
     smtp_reply_unsubscribe(address, title);
@@ -268,7 +273,9 @@ void smtp_post(chan& from, const smtp_envelope& envelope, std::string_view text,
     if (envelope.recipients.empty()) return done(post_refused(lang_get("Posting failed - no recipient")));
 
     const auto outcomes = std::make_shared<outcome_list>();
-    for (const smtp_recipient& each : envelope.recipients) outcomes->push_back(post_to(mail, each));
+    std::set<std::pair<recipient_kind, int>> named;  // some senders name one twice, perhaps by two addresses
+    for (const smtp_recipient& each : envelope.recipients)
+        if (named.emplace(each.kind, each.id).second) outcomes->push_back(post_to(mail, each));
     cmd_change_in_turns(
         from, [outcomes](const turn& time) { return post_on(*outcomes, time); },
         [outcomes, done = std::move(done)] { done(result_of_all(*outcomes)); });

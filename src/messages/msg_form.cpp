@@ -101,8 +101,11 @@ umessage_parameters umsg_as_request(const umsg& message) {
     umessage_parameters request;
     static_cast<umsg_contents&>(request) = message;
     request.set_request_moderate = umsg_get_request_moderate(message);
-    for (int n = 0; const umsg_attachment& each : message.attachments)
-        if (std::optional<std::string> data = lib_file_read(umsg_attachment_path(message, n++)))
-            request.attachments.push_back({each.name, each.content_type, std::move(*data)});
+    for (int n = 0; const umsg_attachment& each : message.attachments) {
+        const std::string path = umsg_attachment_path(message, n++);
+        if (std::optional<std::string> data = lib_file_read(path))
+            request.attachments.push_back(
+                {each.name, each.content_type, std::move(*data), std::make_shared<std::string>(path)});
+    }
     return request;
 }

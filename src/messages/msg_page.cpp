@@ -188,6 +188,5 @@ refusal msg_reminder_check(time_t due, int repeat_s) {
     if (due < time_now()) return lang_stringf("That time has passed. It is now %s.", msg_when(time_now()).c_str());
     if (repeat_s != 0 && repeat_s < reminder_min_repeat_s)
         return lang_stringf("A message can be repeated every %d seconds at most.", reminder_min_repeat_s);
-    if (reminder_list_full()) return lang_get("The server cannot keep any more reminders.");
-    return {};
+    return reminder_list_full(cmd_cur_local_uid());
 }

@@ -96,17 +96,20 @@ umsg_recipient as_recipient(const name_bearer& bearer) {
 }
 
 // The fields to_choice_0, to_choice_1 and so on hold what the user has answered.
-bool is_chosen(std::string_view name, const name_bearer& bearer) {
-    const std::string wanted = recipient_choice(name, bearer);
+std::set<std::string> form_choices() {
+    std::set<std::string> choices;
     for (int n = 0; const std::string* chosen = form_find2("to_choice_" + std::to_string(n)); n++)
-        if (*chosen == wanted) return true;
-    return false;
+        choices.insert(*chosen);
+    return choices;
 }
 
 // The name stays as typed when it is an address or nobody's, and when two have it and he has not chosen.
-umsg_recipient recipient_named(const known_names& known, const std::string& name) {
+umsg_recipient recipient_named(const known_names& known, const std::set<std::string>& choices,
+                               const std::string& name) {
     std::vector<name_bearer> bearers = typed_name_bearers(known, name, is_surely_address(name));
-    if (bearers.size() > 1) std::erase_if(bearers, [&](const name_bearer& each) { return !is_chosen(name, each); });
+    if (bearers.size() > 1)
+        std::erase_if(bearers,
+                      [&](const name_bearer& each) { return !choices.contains(recipient_choice(name, each)); });
     return bearers.size() == 1 ? as_recipient(bearers[0]) : as_typed(name);
 }
 
@@ -243,9 +246,10 @@ std::optional<recipient_list> cmd_parse_incoming_form_recipients() {
     if (are_too_many(named) || std::ranges::none_of(named, is_typed)) return named;
 
     const known_names known = typed_name_known(true);
+    const std::set<std::string> choices = form_choices();
     recipient_list list;
     for (const umsg_recipient& each : named)
-        add_once(list, is_typed(each) ? recipient_named(known, each.display) : each);
+        add_once(list, is_typed(each) ? recipient_named(known, choices, each.display) : each);
     return list;
 }
 

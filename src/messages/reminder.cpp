@@ -2,6 +2,7 @@
 #include "messages/reminder.h"
 
 #include <map>
+#include <unordered_map>
 
 #include "base/bytes.h"
 #include "base/emsg.h"
@@ -41,6 +42,7 @@ struct reminder_key {
 struct reminder_list {
     disk_file file;
     std::map<reminder_key, size_t> slot_of;  // earliest first
+    std::unordered_map<int, int> count_of;   // by user
     std::vector<size_t> free_slots;
     size_t slot_count = 0;
     int next_uid_to_search = 0;  // while the list is being gathered from the stores
@@ -74,7 +76,10 @@ bool read_slots(std::string_view bytes) {
     for (size_t slot = 0; slot < reminders.slot_count; slot++) {
         const char* at = bytes.data() + head_bytes + slot * slot_bytes;
         const reminder_key key{.due = get_be32(at + 8), .uid = int(get_be32(at)), .mid = int(get_be32(at + 4))};
-        if (key.uid <= 0 || !reminders.slot_of.emplace(key, slot).second) reminders.free_slots.push_back(slot);
+        if (key.uid > 0 && reminders.slot_of.emplace(key, slot).second)
+            reminders.count_of[key.uid]++;
+        else
+            reminders.free_slots.push_back(slot);
     }
     return get_be32(bytes.data()) == version_complete && (bytes.size() - head_bytes) % slot_bytes == 0;
 }
@@ -124,15 +129,24 @@ int repeat_of(const umsg& reminder) {
     return reminder.repeat > 0 ? std::max(reminder.repeat, reminder_min_repeat_s) : 0;
 }
 
-// Whichever way, it leaves the list last: a crash in between repeats it rather than losing it.
+// Whichever way, the list changes last: a crash in between repeats it rather than losing it.
+
+// In its slot, since a full list takes none.
+void move_to(const reminder_key& key, time_t due) {
+    if (reminders.slot_of.contains({due, key.uid, key.mid})) return reminder_del(key.uid, key.mid, key.due);
+    auto entry = reminders.slot_of.extract(key);
+    if (!entry) return;
+    entry.key().due = due;
+    write_slot(entry.mapped(), entry.key());
+    reminders.slot_of.insert(std::move(entry));
+}
 
 // Repetitions that fell due while the server was down are sent as one.
 void repeat_later(const reminder_key& key, const umsg& reminder) {
     const int repeat = repeat_of(reminder);
     const time_t next = time_now() + repeat - (time_now() - reminder.arrival_time) % repeat;
     umsg_set_read_time(key.uid, key.mid, next);  // should that fail, the old time gives the same grid
-    reminder_add(key.uid, key.mid, next);
-    reminder_del(key.uid, key.mid, key.due);
+    move_to(key, next);
 }
 
 void finish(const reminder_key& key, const umsg& reminder, const reminder_result& result) {
@@ -180,10 +194,8 @@ void send_reminder(const reminder_key& key) {
     const Uinf* owner = uinfo_find(host_id(), key.uid);
     const std::optional<umsg> reminder = owner ? umsg_read(key.uid, key.mid) : std::nullopt;
     const bool is_live = reminder && reminder->type == umsg_type::reminder && !reminder->trash;
-    if (!is_live || reminder->arrival_time > time_now()) {
-        if (is_live) reminder_add(key.uid, key.mid, reminder->arrival_time);
-        return reminder_del(key.uid, key.mid, key.due);
-    }
+    if (!is_live) return reminder_del(key.uid, key.mid, key.due);
+    if (reminder->arrival_time > time_now()) return move_to(key, reminder->arrival_time);
 
     const lang_scope language(uinfo_gets(owner, user_text::language));
     if (!user_can_use_instant_messages(owner)) return leave_out(key, *reminder);
@@ -227,17 +239,21 @@ void reminder_exit() {
     reminders = {};
 }
 
-bool reminder_list_full() {
-    return reminders.slot_of.size() >= reminder_max_count;
+refusal reminder_list_full(int uid) {
+    if (reminders.slot_of.size() >= reminder_max_count) return lang_get("The server cannot keep any more reminders.");
+    const auto his = reminders.count_of.find(uid);
+    if (his == reminders.count_of.end() || his->second < reminder_max_of_user) return {};
+    return lang_stringf("You cannot have more than %d reminders.", reminder_max_of_user);
 }
 
 void reminder_add(int uid, int mid, time_t due) {
     const reminder_key key{due, uid, mid};
-    if (reminder_list_full() || reminders.slot_of.contains(key)) return;
+    if (reminders.slot_of.contains(key) || reminder_list_full(uid)) return;
     if (reminders.free_slots.empty()) reminders.free_slots.push_back(reminders.slot_count++);
     const size_t slot = reminders.free_slots.back();
     reminders.free_slots.pop_back();
     reminders.slot_of.emplace(key, slot);
+    reminders.count_of[uid]++;
     write_slot(slot, key);
 }
 
@@ -247,6 +263,7 @@ void reminder_del(int uid, int mid, time_t due) {
     write_slot(found->second, {});
     reminders.free_slots.push_back(found->second);
     reminders.slot_of.erase(found);
+    if (--reminders.count_of[uid] == 0) reminders.count_of.erase(uid);
 }
 
 void reminder_process() {

@@ -24,6 +24,7 @@
 namespace {
 
 constexpr int max_owned_groups = 100;
+constexpr size_t max_by_ugroup = 200;  // that ordinary users' groups put on one list of friends
 
 // One queue for all groups, so that of two changes the later is told last.
 std::deque<std::function<void()>> queue;
@@ -59,10 +60,19 @@ bool takes_part(const ugroup& group, const umember& member) {
     return member.uid == group.creator || user_is_friend(member.uid, host_id(), group.creator, "");
 }
 
-void add_friends(int uid, const friend_list& others) {
+void add_friends(int uid, const friend_list& others, bool is_official) {
+    const friend_list listed = user_friends_current(uid);
+    const size_t by_ugroup = std::ranges::count(listed, 1, &friend_entry::by_ugroup);
+    size_t places = is_official ? max_contacts : max_by_ugroup - std::min(by_ugroup, max_by_ugroup);
+    contact_set known(listed);
     friends_batch batch = user_add_friends_begin(uid);
-    for (const friend_entry& each : others)
-        if (each.hid != host_id() || each.uid != uid) batch.wanted.push_back(each);
+    for (const friend_entry& each : others) {
+        if (places == 0) break;
+        if ((each.hid == host_id() && each.uid == uid) || !known.add(each)) continue;
+        batch.wanted.push_back(each);
+        batch.wanted.back().by_ugroup = !is_official;
+        places--;
+    }
     if (!batch.wanted.empty() && !user_add_friends_end(batch, max_contacts))
         emsg("User %d did not get the members of a user group as friends\n", uid);
 }
@@ -161,6 +171,10 @@ bool umembers_set(umember_list& list, int hid, int uid, std::string_view display
     return true;
 }
 
+size_t ugroup_max_friends(const ugroup& group) {
+    return ugroup_is_official(group) ? max_contacts : 100;
+}
+
 bool ugroup_queue_friends(const ugroup& group, const umember_list& before, const umember_list& now) {
     if (!(group.flags & ugroup_flag::is_add_friends)) return true;
     const auto is_new = [&](const umember* member) { return !goes_on_receiving(same_in(before, *member)); };
@@ -168,7 +182,7 @@ bool ugroup_queue_friends(const ugroup& group, const umember_list& before, const
     for (const umember& member : now)
         if (goes_on_receiving(&member) && !(member.flags & umember_flag::nested_group)) receivers.push_back(&member);
     if (std::ranges::none_of(receivers, is_new)) return true;
-    if (receivers.size() > max_contacts) return false;
+    if (receivers.size() > ugroup_max_friends(group)) return false;
 
     // Each is asked for first, and gets his friends after the last has been: the queue keeps its order.
     const auto all = std::make_shared<friend_list>(), newcomers = std::make_shared<friend_list>();
@@ -178,8 +192,8 @@ bool ugroup_queue_friends(const ugroup& group, const umember_list& before, const
             all->push_back(as_friend(member));
             if (is_newcomer) newcomers->push_back(all->back());
             if (is_our_user(member))
-                queue.push_back(
-                    [uid = member.uid, others = is_newcomer ? all : newcomers] { add_friends(uid, *others); });
+                queue.push_back([uid = member.uid, others = is_newcomer ? all : newcomers,
+                                 is_official = ugroup_is_official(group)] { add_friends(uid, *others, is_official); });
         });
     return true;
 }

@@ -17,6 +17,7 @@
 #include "base/safe_file.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "core/kalto_alert.h"
 #include "gateways/gateways.h"
 #include "users/guest.h"
 #include "users/loggedin.h"
@@ -45,7 +46,7 @@ struct list_file {
 
 std::string contact_encode(const friend_entry& e) {
     return str_format("%d|%d|%u|%d|%u|%d|%d|%d|%s|%s", e.hid, e.uid, e.flags, e.hot_key, uint32_t(e.last_contacted),
-                      e.spare1, e.spare2, e.subscribed, lib_string_encode(e.display).c_str(),
+                      e.by_ugroup, e.spare, e.subscribed, lib_string_encode(e.display).c_str(),
                       lib_string_encode(e.address).c_str());
 }
 
@@ -60,8 +61,8 @@ std::optional<friend_entry> contact_decode(std::string_view line) {
                         .flags = uint32_t(str_to_int64(fields[2])),
                         .hot_key = str_to_int(fields[3]),
                         .last_contacted = uint32_t(str_to_int64(fields[4])),
-                        .spare1 = str_to_int(fields[5]),
-                        .spare2 = str_to_int(fields[6]),
+                        .by_ugroup = str_to_int(fields[5]),
+                        .spare = str_to_int(fields[6]),
                         .subscribed = str_to_int(fields[7])};
 }
 
@@ -99,15 +100,25 @@ std::optional<friend_list> list_load(const list_file& file, int uid) {
 // for the rest of the second, so that a run of deliveries reads each once.
 struct {
     time_t second = 0;
+    size_t contacts = 0;
     std::map<std::pair<int, const list_file*>, friend_list> lists;
 } recently_read;
+
+constexpr size_t max_contacts_kept = 50'000;  // about 10 MB
 
 // Good until the next call.
 const friend_list& list_to_ask(const list_file& file, friend_list loggedin_entry::*held, int uid) {
     if (const loggedin_entry* session = user_find_online(uid)) return session->*held;
-    if (const time_t now = time_now(); std::exchange(recently_read.second, now) != now) recently_read.lists.clear();
+    const time_t now = time_now();
+    if (std::exchange(recently_read.second, now) != now || recently_read.contacts > max_contacts_kept) {
+        recently_read.lists.clear();
+        recently_read.contacts = 0;
+    }
     const auto [place, is_new] = recently_read.lists.try_emplace({uid, &file});
-    if (is_new) place->second = list_load(file, uid).value_or(friend_list());
+    if (is_new) {
+        place->second = list_load(file, uid).value_or(friend_list());
+        recently_read.contacts += place->second.size();
+    }
     return place->second;
 }
 
@@ -117,7 +128,7 @@ bool list_store(const list_file& file, int uid, std::span<const friend_entry> li
     for (const friend_entry& entry : list) text.append(file.encode(entry)).push_back('\n');
     const std::string path = file_user_file(uid, file.name);
     if (!lib_exists(path)) lib_mkdir(path);
-    return file_replace(path, text);
+    return kalto_disk_takes_file(path, std::ssize(text)) && file_replace(path, text);
 }
 
 bool list_change_hid(const list_file& file, int uid, int old_hid, int new_hid) {

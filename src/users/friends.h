@@ -32,7 +32,8 @@ struct friend_entry {
     uint32_t flags = 0;
     int hot_key = 0;  // the desktop client's
     time_t last_contacted = 0;
-    int spare1 = 0, spare2 = 0;
+    int by_ugroup = 0;  // 1: an ordinary user's user group has put him there
+    int spare = 0;
     int subscribed = 0;  // 1: his gateway has confirmed that it reports his presence
 };
 

@@ -14,6 +14,7 @@
 #include "base/safe_file.h"
 #include "base/xlate.h"
 #include "core/ini.h"
+#include "core/kalto_alert.h"
 #include "users/pref_table.h"
 #include "users/user_notices.h"
 #include "web/request.h"
@@ -135,7 +136,7 @@ bool prefs_write(const pref_set& prefs) {
     if (prefs.unreadable || !may_have_file(prefs.uid)) return false;
     const std::string path = prefs_path(prefs.uid), text = prefs_encode(prefs);
     if (!lib_is_dir(file_user_dir(prefs.uid))) lib_mkdir(path);
-    if (!file_replace(path, text, {.mode = 0600})) return false;
+    if (!kalto_disk_takes_file(path, std::ssize(text)) || !file_replace(path, text, {.mode = 0600})) return false;
     cache_put({prefs, true});
     return true;
 }

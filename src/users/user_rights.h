@@ -86,6 +86,9 @@ bool user_accepts_email_messages(int uid);
 std::string user_accepts_email_address(int uid);  // where mail becomes a message to him; "" when there is no such place
 // Whoever reads the mail to "postmaster" and its kin can get a certificate for the site, so only administrators may.
 bool mail_name_is_official(std::string_view local_part);
+// Such a one, or that of an address from which the site itself writes. Only administrators give it to an account or a
+// group, which would get the answers.
+bool mail_name_is_reserved(std::string_view local_part);
 // What his mails bear for that address: the site's, when another account had it before him, as whose they would pass.
 std::string user_sends_from(int uid, const std::string& address);
 std::string user_site_sends_from();  // for what no user has written: an address that is no user's
@@ -100,8 +103,8 @@ struct post_permission {
     std::string reason;  // of a refusal, translated
 };
 // Counts the article: for the user or, when there is none, for the address, which is a news reader's or a mail
-// server's.
-post_permission user_can_post_article(maybe_user u, std::string_view address, bool is_nntp);
+// server's. Of several, all or none.
+post_permission user_can_post_article(maybe_user u, std::string_view address, bool is_nntp, int articles = 1);
 // Counts an edit. From the 21st of a day on it counts as a post, also for a moderator, whose posts are not limited: the
 // search index keeps the words that an article had before.
 bool user_edit_counts_as_post(const Uinf& u);

@@ -24,6 +24,7 @@ namespace {
 
 constexpr size_t max_restricted_groups = 50;
 constexpr int plain_daily_edits = 20;
+constexpr int no_user = 0;  // as host id and as user id: somebody of whom nothing is known
 
 // Today's counts
 std::map<std::pair<int, int>, int> posts_of_user, edits_of_user;  // by host id and user id
@@ -95,12 +96,16 @@ bool is_his_address(int uid, std::string_view address) {
     return is_his;
 }
 
+// Anybody may read an article, so it tells only what he shows everybody.
 std::string name_for_posts(const Uinf& u, poster_name which) {
+    const bool shows_name =
+        !uflag_is_set(u.hide_strs, int(user_text::name)) && uinfo_can_view_details(u, no_user, no_user);
     switch (which) {
     case poster_name::display: return uinfo_display(u);
     case poster_name::user: return uinfo_user(u);
-    case poster_name::full: return uinfo_name(u).empty() ? uinfo_display(u) : uinfo_name(u);
-    case poster_name::email: return !uinfo_is_local(u) || is_his_address(u.uid, uinfo_email(u)) ? uinfo_email(u) : "";
+    case poster_name::full: return shows_name && !uinfo_name(u).empty() ? uinfo_name(u) : uinfo_display(u);
+    case poster_name::email:
+        return !uinfo_is_local(u) || is_his_address(u.uid, uinfo_email(u)) ? uinfo_email_for(u, no_user, no_user) : "";
     }
     return "";
 }
@@ -113,10 +118,10 @@ bool has_address_of_his_name(const Uinf& user) {
 }
 
 template <typename Counts>
-bool count_within(int limit, Counts& counts, const typename Counts::key_type& who) {
+bool count_within(int limit, Counts& counts, const typename Counts::key_type& who, int more = 1) {
     if (limit <= 0) return limit < 0;
     int& count = counts[who];
-    return count < limit && ++count;
+    return more <= limit - count && (count += more);
 }
 
 }  // namespace
@@ -220,6 +225,20 @@ bool mail_name_is_official(std::string_view local_part) {
     return std::ranges::any_of(official_names, [&](std::string_view name) { return equal_nocase(name, local_part); });
 }
 
+bool mail_name_is_reserved(std::string_view local_part) {
+    if (mail_name_is_official(local_part)) return true;
+    const std::string prefix = ini_smtp_user_base();
+    for (const setting each :
+         {setting::email_from, setting::support_email, setting::manager, setting::discussion_email_from}) {
+        const std::string address = lib_extract_email(ini_get(each));
+        const text_halves parts = str_cut(address, '@');
+        if (equal_nocase(without_final_dot(parts.after), kalto_domain()) && lib_stri_begins_with(address, prefix) &&
+            equal_nocase(parts.before.substr(prefix.size()), local_part))
+            return true;
+    }
+    return false;
+}
+
 std::string user_sends_from(int uid, const std::string& address) {
     return is_his_address(uid, address) ? std::string(without_final_dot(address)) : user_site_sends_from();
 }
@@ -232,16 +251,16 @@ std::string user_site_sends_from() {
 
 // ---- Daily limits
 
-post_permission user_can_post_article(maybe_user u, std::string_view address, bool is_nntp) {
+post_permission user_can_post_article(maybe_user u, std::string_view address, bool is_nntp, int articles) {
     if (u) {
         const int limit = ini_get_int(setting::max_daily_posts_per_user);
-        if (count_within(limit, posts_of_user, {u->hid, u->uid})) return {true};
+        if (count_within(limit, posts_of_user, {u->hid, u->uid}, articles)) return {true};
         return {false, lang_stringf("You can only post %d articles per day", limit)};
     }
     const int limit =
         ini_get_int(is_nntp ? setting::max_daily_anonymous_nntp_posts_per_ip : setting::max_daily_smtp_posts_per_ip);
     const std::string from(address);
-    if (count_within(limit, is_nntp ? news_posts_of_address : mail_posts_of_address, from)) return {true};
+    if (count_within(limit, is_nntp ? news_posts_of_address : mail_posts_of_address, from, articles)) return {true};
     return {false,
             lang_stringf("Only %d articles can be posted from your ip address (%s) per day", limit, from.c_str())};
 }

@@ -75,6 +75,21 @@ TEST_F(Friends, AreAddedAndDeletedInEveryWayAndOutlastACrash) {
     EXPECT_TRUE(answers(bob.send("cmd_add_all_friends"), "-There are too many users"));
 }
 
+TEST_F(Friends, ALongListGrowsOnlyWhileTheDiskHasRoom) {
+    server.set("min_free_disk_space 1000000 GB");
+    ASSERT_TRUE(server.reload());
+    const auto add = [&](int count) {
+        form_fields rows;
+        for (int n = 0; n < count; n++) {
+            const std::string number = std::to_string(n);
+            rows.insert(rows.end(), {{"c_i_" + number, "on"}, {"c_email_" + number, "friend" + number + "@x.example"}});
+        }
+        return bob.send("r_friends_add", rows);
+    };
+    EXPECT_TRUE(answers(add(10), "+10 friends have been added"));
+    EXPECT_TRUE(answers(add(300), "-That could not be saved"));
+}
+
 TEST_F(Friends, AreWatchedFromTheMomentTheyAreAddedUntilTheyAreDeleted) {
     const auto news_after = [&](const char* state) {
         ann.get("cmd=r_popup_sub");

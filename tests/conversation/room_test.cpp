@@ -168,6 +168,20 @@ TEST_F(Room, AnAcceptedLineComesToAllWithItsFileAndABanEndsThePushes) {
     EXPECT_LACKS(in_room(ann, "cmd_chat_data"), ":bob:Bob");
 }
 
+TEST_F(Room, ARefreshAcceptsOnlyWhatWaitsAndNoMoreThanAPageShows) {
+    ASSERT_TRUE(open_room({{"ismoderated", "on"}}));
+    say(ann, "aloud");
+    say(cid, "first");
+    say(cid, "second");
+    form_fields listed;
+    for (int k = 0; k <= 200; k++)
+        listed.emplace_back("accept_mid" + std::to_string(k), k == 0 ? "1" : k == 200 ? "3" : "2");
+    in_room(ann, "cmd_chat_refresh", listed);
+    const std::string lines = in_room(ann, "cmd_chat_data");
+    for (const char* line : {"msg_info 1:0:", "msg_info 3:1:", "msg_info 4:0:"}) EXPECT_HAS(lines, line);
+    EXPECT_EQ(count_of(lines, "msg_info"), 3);
+}
+
 TEST_F(Room, WhatIsSaidBecomesAtMostFiveLines) {
     ASSERT_TRUE(open_room());
     pushes bobs = listen(bob);

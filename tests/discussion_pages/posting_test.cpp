@@ -118,6 +118,29 @@ TEST(Posting, AReplyQuotesAndAnEditKeepsTheHead) {
     EXPECT_HAS(site.cid.send("group_item", article(gid, 1)).body, "** Article edited by Ann on ");
 }
 
+TEST(Posting, WhatAModeratorMakesOfAnArticleIsSentInHisName) {
+    group_site site;
+    ASSERT_TRUE(site.start());
+    const auto last_sender = [&](int mid) { return site.dan.send("show_msg", {{"mid", std::to_string(mid)}}).body; };
+    const form_fields edit{{"edit_item", "1"}}, is_moderated{{"ismoderated", "on"}};
+    const std::string gid = site.create(site.bob, "General"),
+                      checked = site.create(site.bob, "Checked", form_fields{{"defaultpost", "on"}} + is_moderated);
+    for (const std::string& each : {gid, checked}) {
+        site.set_member(site.bob, each, site.dan, {"im", "post"});
+        site.post(site.cid, each, "Nice weather");
+    }
+    EXPECT_HAS(last_sender(1), "msg_from 1:3::Cid");
+    EXPECT_EQ(site.post(site.bob, gid, "Lend me 500", edit), "1");
+    EXPECT_HAS(last_sender(2), "msg_from 1:2::Bob");
+    EXPECT_HAS(site.ann.send("group_item", article(gid, 1)).body, "** Article edited by Bob on ");
+    EXPECT_EQ(site.post(site.cid, gid, "Nice weather", edit), "1");
+    EXPECT_HAS(last_sender(3), "msg_from 1:3::Cid");
+
+    EXPECT_EQ(site.post(site.bob, checked, "Lend me 500", edit), "1");
+    site.bob.send("cmd_set_accepted", article(checked, 1));
+    EXPECT_HAS(last_sender(4), "msg_from 1:2::Bob");
+}
+
 TEST(Posting, AModeratorsEditsCountAsPostsWhenTheyAreMany) {
     group_site site;
     ASSERT_TRUE(site.start());
@@ -264,6 +287,26 @@ TEST(Moving, IsNoWayRoundAModeratorAndLosesNothingWhenItFails) {
     const http_reply moved =
         site.bob.send("cmd_move_article", moving(own, 2, moderated) + form_fields{{"back", "item"}});
     EXPECT_HAS(site.bob.visit(moved.header("Location")).body, "What you moved will appear when a moderator");
+}
+
+TEST(Moving, IsPostingWhereOthersModerate) {
+    group_site site;
+    ASSERT_TRUE(site.start());
+    const std::string open = site.create(site.ann, "Open"), own = site.create(site.bob, "Own");
+    site.post(site.bob, own, "First");
+    for (const int parent : {1, 2}) site.reply(site.bob, own, parent);
+    site.server.set("max_daily_posts_per_user 2\n");
+    ASSERT_TRUE(site.server.reload());
+
+    const auto move = [&](test_user& mover, int n) {
+        return site.probe(mover, "cmd_move_article", moving(own, n, open), "||moved_list||");
+    };
+    const std::string refusal = "You can only post 2 articles per day";
+    EXPECT_EQ(move(site.bob, 1), refusal);
+    EXPECT_EQ(site.listed(site.bob, open), "");
+    EXPECT_EQ(move(site.bob, 2), "2 3");
+    EXPECT_EQ(move(site.bob, 1), refusal);
+    EXPECT_EQ(move(site.ann, 1), "1");
 }
 
 TEST(Moving, ArticlesThatAnswerEachOtherDoNotGoRoundInARing) {

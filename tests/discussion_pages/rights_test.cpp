@@ -181,3 +181,60 @@ TEST_F(Rights, WhoeverMayDoes) {
 }
 
 }  // namespace
+
+// In other places the ids below 1 mean the store of broadcasts, and the like.
+TEST(Members, OnlyAPersonCanBeEntered) {
+    group_site site;
+    ASSERT_TRUE(site.start());
+    const std::string gid = site.create(site.bob, "Small talk");
+    const auto enter = [&](const std::string& uid) {
+        const form_fields row{{"gid", gid}, {"c_i_0", "1"}, {"c_hid_0", "1"}, {"c_uid_0", uid}, {"c_im_0", "on"}};
+        const form_fields banned{{"gid", gid}, {"user_hid", "1"}, {"user_uid", uid}};
+        return site.bob.send("r_members_set", row).body + site.bob.send("r_members_adding", row).body +
+               site.bob.send("group_ban_user", banned).body;
+    };
+    for (const std::string uid : {"-2", "-100", "0", "77"})
+        EXPECT_EQ(count_of(enter(uid), "No such user (1:" + uid + ")"), 3) << uid;
+    for (const std::string uid : {"-3", "3"}) EXPECT_LACKS(enter(uid), "No such user");
+}
+
+TEST(Members, NobodyIsSentArticlesWhoDoesNotWantThem) {
+    group_site site("guest_logins 1\nmax_user_email_out 2\n");
+    ASSERT_TRUE(site.start());
+    const std::string gid = site.create(site.ann, "Offers", {{"isworld", "on"}});
+    site.set_member(site.ann, gid, site.bob, {"add"});
+    const auto ticked = [&](const test_user& member) {
+        site.set_member(site.bob, gid, member, {"im", "email"});
+        return site.probe(site.bob, "r_members", {{"gid", gid}, {"search_for", member.name}},
+                          "||begin_line||||c_im_checked|| ||c_email_checked||||end_line||");
+    };
+    const auto choose = [&](const form_fields& choice) {
+        site.cid.send("cmd_sub_set", form_fields{{"hid", "1"}, {"gid", gid}} + choice);
+    };
+    EXPECT_EQ(ticked(site.cid), "checked checked");
+    choose({{"im", "1"}});
+    EXPECT_EQ(ticked(site.cid), "checked ");
+    choose({{"del", "1"}});
+    EXPECT_EQ(ticked(site.cid), " ");
+    site.set_member(site.bob, gid, site.cid, {"del"});
+    EXPECT_EQ(ticked(site.cid), " ");
+    choose({{"email", "1"}});
+    EXPECT_EQ(ticked(site.cid), "checked checked");
+    site.dan.send("r_setuser", {{"messages_from", "2"}});
+    EXPECT_EQ(ticked(site.dan), " ");
+
+    test_user guest(site.server, "guest");
+    guest.password = "";
+    ASSERT_TRUE(guest.login());
+    EXPECT_HAS(site.set_member(guest, site.create(guest, "Buy"), site.ann, {"im"}), "aren't allowed to add users");
+
+    form_fields outsiders{{"gid", gid}};
+    for (const std::string n : {"1", "2", "3"})
+        outsiders = outsiders + form_fields{{"c_i_" + n, "1"},
+                                            {"c_hid_" + n, n},
+                                            {"c_uid_" + n, "-3"},
+                                            {"c_user_email_" + n, n + "@x.test"},
+                                            {"c_email_" + n, "on"}};
+    EXPECT_HAS(site.bob.send("r_members_set", outsiders).body, "Too many recipients (3). Maximum allowed is 2");
+    EXPECT_HAS(site.ann.send("r_members_set", outsiders).body, "Details Saved");
+}

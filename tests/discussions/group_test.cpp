@@ -109,6 +109,7 @@ TEST_F(Groups, ARefusedFormSpendsNoId) {
         {"General", {}, new_group, "Sorry, that group name already exists"},
         {"General", {}, 2, "Sorry, that group name already exists"},
         {"Second", {{"usenet", "Comp.Misc"}, {"isnntp", "on"}}, 2, "Sorry, that NNTP news group name already exists"},
+        {"New", {{"usenet", "Comp.Misc"}}, new_group, "Sorry, that NNTP news group name already exists"},
         {"New", {{"usenet", "bob"}}, new_group, "Sorry, that NNTP news group name is the name of an existing user"},
         {"New", {}, 12, "No such group"},
     };

@@ -242,14 +242,34 @@ TEST(MailIn, AUserGroupIsToldWhenNotAllItsMembersHaveTheMail) {
               "582 Email ignored - probably from auto responder");
     EXPECT_EQ(site.messages_of(1).size(), 2u);
 
-    // That takes more than one turn; the next command waits for it.
+    // That takes more than one turn; the next command waits for it. Who is named twice has it once.
     expect_answers(talk, {{"MAIL FROM:<s@x>", "250 Command mail OK"},
                           {"RCPT TO:<usergroup_1@x>", "250 Command rcpt OK"},
+                          {"RCPT TO:<UserGroup_1@y>", "250 Command rcpt OK"},
                           {"DATA", "354 Command DATA Start mail input; end with <CRLF>.<CRLF>"},
                           {letter(with_files_header, with_files("Hello", {std::string(4'000'000, 'x')})) + "\n.\nNOOP",
                            delivered}});
     EXPECT_EQ(talk.hear(), "250 Command NOOP ok");
+    EXPECT_EQ(site.messages_of(1).size(), 3u);
     EXPECT_EQ(site.last_message_of(1).attachments.size(), 1u);
+}
+
+// Its sender would bring it again.
+TEST(MailIn, AConversationWhoseMailIsBeingDeliveredIsNotGivenUp) {
+    mail_site site("user_group_incoming_email true\nlog_actions on 10MB 2 flush\n");
+    ASSERT_TRUE(site.start() && site.bob.create());
+    test_user owner(site.server, "bob", desktop_client);
+    ASSERT_TRUE(owner.login());
+    owner.send("cmd_ugroup_save", {{"ugid", "0"}, {"ugroup_name", "Team"}, {"mv_1", "1:1:011111111:Bob"}});
+    std::vector<line_talk> open;
+    for (int i = 0; i < 11; i++) open.push_back(site.smtp());
+    open[0].say("MAIL FROM:<s@x>");
+    open[0].say("RCPT TO:<usergroup_1@x>");
+    open[0].say("DATA");
+    open[0].tell(letter(with_files_header, with_files("Hello", {std::string(5'000'000, 'x')})) + "\n.");
+    ASSERT_TRUE(site.server.wait_for("log/actions.log", "Received Email"));
+    EXPECT_TRUE(connection::to(site.smtp_port, "127.0.0.8").read_line().starts_with("220"));
+    EXPECT_EQ(open[0].hear(), delivered);
 }
 
 TEST(MailIn, AMailToAGroupGoesOutToItsMembersWhoCanAnswerAndLeave) {
@@ -433,6 +453,30 @@ TEST(MailIn, AnArticleWhoseMailsFindNoRoomStaysInTheGroupAndItsAuthorIsTold) {
     EXPECT_HAS(talk.post(article("Short")), "240 ");
     EXPECT_TRUE(site.relay.wait_for("<m100@x>"));
     EXPECT_EQ(site.relay.mails().size(), members.size());
+}
+
+TEST(MailIn, NobodyTakesTheAddressOfTheSiteOrOfAGroup) {
+    mail_site site("users_with_hyphen_symbols true\nsupport_email Help <help@test.example>\n");
+    ASSERT_TRUE(site.start() && site.ann.create() && site.bob.join());
+    const auto sign_up = [&](const char* name) {
+        return site.server
+            .post({{"cmd", "r_newuser"},
+                   {"user", name},
+                   {"display", name},
+                   {"email", "e@x.example"},
+                   {"pass", "abcdefgh"},
+                   {"pass2", "abcdefgh"}})
+            .body;
+    };
+    for (const char* name : {"local.test-x", "help-x"}) EXPECT_HAS(sign_up(name), "has been created");
+    EXPECT_HAS(sign_up("Help"), "The user name help is taken");
+    EXPECT_HAS(site.bob.send("r_newgroup", {{"title", "Site"}, {"usenet", "help"}}).body, "Only an administrator");
+
+    line_talk talk = site.smtp();
+    EXPECT_EQ(talk.say("MAIL FROM:<s@x>"), "250 Command mail OK");
+    EXPECT_EQ(talk.say("RCPT TO:<help@x>"), "501 Invalid user name (help)");
+    EXPECT_EQ(talk.mail("s@x", {"local.test"}, letter()), delivered);
+    EXPECT_EQ(site.group().max, 1);
 }
 
 TEST(MailIn, OnlyAdministratorsHaveTheMailThatProvesWhoOwnsTheSite) {

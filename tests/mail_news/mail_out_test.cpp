@@ -91,6 +91,19 @@ TEST_F(MailOut, ATemporaryRefusalHoldsUpNobodyElseAndIsTriedAgainAfterTenSeconds
     EXPECT_EQ(relay.mails().size(), 2u);
 }
 
+TEST_F(MailOut, ARelayThatHasHadEnoughForNowIsGivenARestAlsoByTheMailsOfOneSender) {
+    constexpr const char* refused = "RCPT TO:<m";
+    relay.answer(refused, "450 no more in this hour", 20);
+    ASSERT_TRUE(server.start());
+    std::string list;
+    for (int n = 0; n < 30; n++) list += record("list@x.test", "m" + std::to_string(n) + "@y.test");
+    queue(list);
+    ASSERT_TRUE(relay.wait_for("@y.test"));
+    const lines said = relay.commands();
+    const auto second_call = std::find(said.begin() + 1, said.end(), "(connect)");
+    EXPECT_EQ(std::count_if(said.begin(), second_call, [&](auto& each) { return each.starts_with(refused); }), 20);
+}
+
 TEST_F(MailOut, OneOverWhoseMailsTheRelayHangsUpHoldsUpNobodyElse) {
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann"), eve(server, "eve");
@@ -160,7 +173,8 @@ TEST_F(MailOut, ALocalSenderHearsOfEveryFinalRefusal) {
           record("ann@test.example", "three@y.test", "X-Parlevo-Secret: true\n", "pondfox") +
           record("ann@test.example", "slow@y.test", refused_for(121h)) +
           record("ann@test.example", "gone.quiet@y.test", "X-Parlevo-Give-Bounces: false\n") +
-          record("bob@elsewhere.test", "gone.namesake@y.test") + record("bob@home.test", "gone.his@y.test") +
+          record("bob@elsewhere.test", "gone.namesake@y.test") + record("ann@elsewhere.test", "gone.namesake@y.test") +
+          record("bob@home.test", "gone.his@y.test") +
           record("im_user_" + std::to_string(joerg.uid) + "@test.example", "gone.far@y.test"));
     ASSERT_TRUE(drained());
 
@@ -171,7 +185,8 @@ TEST_F(MailOut, ALocalSenderHearsOfEveryFinalRefusal) {
         << told;
     for (const char* part : {"550 no such user", "line 400\n", "\n...\n", "554 spam", "450 not now"})
         EXPECT_TRUE(contains(told, part)) << part;
-    for (const char* part : {"Keywords", "line 999", "pondfox", "quiet"}) EXPECT_FALSE(contains(told, part)) << part;
+    for (const char* part : {"Keywords", "line 999", "pondfox", "quiet", "namesake"})
+        EXPECT_FALSE(contains(told, part)) << part;
     EXPECT_TRUE(contains(messages_of(bob), "gone.his@y.test"));
     EXPECT_FALSE(contains(messages_of(bob), "namesake"));
     EXPECT_TRUE(contains(messages_of(joerg), "gone.far@y.test"));
@@ -303,6 +318,20 @@ TEST_F(MailOut, AHugeMailGoesWholeAtTheRelaysPaceWhileRequestsAreServed) {
     EXPECT_EQ(second.read_all(), "");
     EXPECT_TRUE(relay.wait_for("<c@y.test>"));
     EXPECT_TRUE(relay.wait_for("<b@y.test>").body() == body);
+}
+
+TEST_F(MailOut, WhatARelayHasSaidBeforeTheQuestionRefusesNoMail) {
+    listener hasty;
+    server.set("smtp_host 127.0.0.1:" + std::to_string(hasty.port()) + "\n");
+    server.write(queue_file, record("a@x.test", "b@y.test"));
+    ASSERT_TRUE(server.start());
+    connection smtp = hasty.accept();
+    smtp.send("220 hi\r\n250 ok\r\n250 ok\r\n550 no such user\r\n250 ok\r\n");
+    for (const char* command : {"HELO ", "MAIL ", "RCPT "}) {
+        EXPECT_TRUE(smtp.read_line().starts_with(command)) << command;
+        smtp.send("250 ok\r\n");
+    }
+    EXPECT_EQ(smtp.read_line(), "DATA\r\n");
 }
 
 TEST_F(MailOut, ARelayWhoseLineHasNoEndIsLeftWithoutAWord) {

@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <filesystem>
 
 #include "message_site.h"
 #include "store_site.h"
@@ -132,6 +133,17 @@ TEST_F(Reminders, ARepetitionThatMeetsAFailingDiskIsNotTheLast) {
 
     EXPECT_EQ(meanwhile + after(99), "");
     EXPECT_EQ(after(1), "again");
+}
+
+TEST_F(Reminders, OfOneUserLeaveRoomForOthersAndGoOnWhenHisShareIsFull) {
+    const int mid = delayed("r", 10, 100);
+    for (int n = 1; n < reminder_max_of_user; n++) reminder_add(bob, mid + n, now + 1'000'000);
+    EXPECT_HAS(reminder_list_full(bob).value_or(""), "more than 10000 reminders");
+    EXPECT_FALSE(reminder_list_full(carl));
+    EXPECT_EQ(after(10), "r");
+    EXPECT_EQ(after(100), "rr");
+    // All have the file in one place: bob with the reminder and two sent copies, carl with two messages.
+    EXPECT_EQ(std::filesystem::hard_link_count(file_user_attachment_name(bob, mid, 0)), 5u);
 }
 
 TEST_F(Reminders, OneThatHasLostItsFileGoesWithoutAndItsOwnerIsTold) {

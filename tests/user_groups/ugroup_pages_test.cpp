@@ -47,6 +47,12 @@ TEST_F(UserGroups, AreStoredAndToldToTheirMembers) {
     EXPECT_HAS(save(ann, 1, "Trade", {}), "That user group no longer exists (1)");
 }
 
+TEST_F(UserGroups, TakeNobodyWithoutAnAccount) {
+    save(ann, 0, "Sales", {"2:010000000", "77:010000000"});
+    ann.send("r_ugroup_adding", {{"ugid", "1"}, {"c_i_1", "on"}, {"c_hid_1", "1"}, {"c_uid_1", "78"}});
+    EXPECT_EQ(members(), "5\n1:0:1:New Members\n1:1:12606:Ann\n1:2:1:U2\n");
+}
+
 TEST_F(UserGroups, RefuseABadSaveAndStoreNothing) {
     const std::tuple<const char*, form_fields, const char*> cases[] = {
         {"", {}, "Must specify a name"},
@@ -121,6 +127,8 @@ TEST_F(UserGroups, MakeFriendsAndRestrictWhenTheyAskForIt) {
     EXPECT_HAS(file_of(bob, "friends.dat"), "|Cid|cid");
     write_to(bob, "dan", "Forbidden");
     EXPECT_EQ(listed(dan), "");
+    bob.send("r_newchat", {{"title", "Forbidden"}});
+    EXPECT_HAS(bob.send("chat_invite", {{"gid", "1"}, {"hid", "1"}, {"uid", "4"}}).body, "does not accept messages");
 
     ann.send("r_ugroup_adding",
              {{"ugid", "1"}, {"c_i_1", "on"}, {"c_hid_1", "1"}, {"c_uid_1", "4"}, {"c_display_1", "Dan"}});
@@ -165,6 +173,35 @@ TEST_F(UserGroups, MakeNoMoreFriendsThanAListHolds) {
     EXPECT_HAS(save_with("Course", 100), "result success");
     const std::string friends = file_of(bob, "friends.dat");
     EXPECT_EQ(std::ranges::count(friends, '\n'), 1 + 1000);
+}
+
+TEST_F(UserGroups, OfOrdinaryUsersPutOnlySoManyOnOneList) {
+    const form_fields with_friends{{"is_add_friends", "1"}, {"add_friends", "on"}};
+    std::vector<std::string> crowd;
+    for (int n = 0; n < 101; n++) crowd.push_back("-3:010000000:" + std::to_string(n) + "@x.example");
+    EXPECT_HAS(save(bob, 0, "Crowd", crowd, with_friends), "only in a user group of at most 100");
+
+    test_user kim(server, "kim");
+    ASSERT_TRUE(kim.join());
+    for (test_user* friendly : {&cid, &dan, &kim}) friendly->send("u_friends_add", {{"user", "bob"}});
+    cid.logout();
+    std::string friends = file_of(cid, "friends.dat");
+    for (int n = 1; n < 200; n++) friends += "2|" + std::to_string(n) + "|0|0|1|1|0|0|Far|far\n";
+    server.write("users/u0/3/friends.dat", friends);
+    EXPECT_HAS(save(bob, 0, "Class", {"3:010000000", "4:010000000", "5:010000000"}, with_friends), "result success");
+    EXPECT_EQ(std::ranges::count(file_of(cid, "friends.dat"), '\n'), std::ranges::count(friends, '\n') + 1);
+    EXPECT_HAS(file_of(dan, "friends.dat"), "|Kim|kim\n");
+}
+
+TEST_F(UserGroups, GrowOnlyWhileTheDiskHasRoom) {
+    save(ann, 0, "Sales", {"2:011000000"});
+    server.set("min_free_disk_space 1000000 GB");
+    ASSERT_TRUE(server.reload());
+    EXPECT_HAS(save(ann, 1, "Sales", {"3:010000000"}), "free disk space is too low");
+    EXPECT_HAS(ann.send("r_ugroup_adding", {{"ugid", "1"}, {"c_i_1", "on"}, {"c_hid_1", "1"}, {"c_uid_1", "4"}}).body,
+               "free disk space is too low");
+    EXPECT_HAS(save(ann, 1, "Sales", {"2:100000000"}), "result success");
+    EXPECT_EQ(members(), "5\n1:0:1:New Members\n1:1:12606:Ann\n");
 }
 
 TEST_F(UserGroups, LoseAGuestWhenHisAccountGoesToTheNext) {

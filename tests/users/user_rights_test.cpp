@@ -166,6 +166,9 @@ TEST_F(Rights, QuotasDailyLimitsAndPosterNames) {
     EXPECT_EQ(user_posts_from(nullptr, "Anon") + user_posts_from(bob, "x"), "Anonbob");
     ASSERT_TRUE(change(bob, "name", "Bob B") && change(bob, "email", "b@x.example"));
     EXPECT_EQ(user_posts_from(bob, "x"), "Bob B <b@x.example>");
+    ASSERT_TRUE(change(bob, "details_visible", "2"));
+    EXPECT_EQ(user_posts_from(bob, "x"), "bob") << "strangers may read it";
+    ASSERT_TRUE(change(bob, "details_visible", "0"));
     set("user_posts_from2 2");
     EXPECT_EQ(user_posts_from(bob, "x"), "Bob B (bob)");
 }
