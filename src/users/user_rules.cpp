@@ -12,6 +12,7 @@
 #include "user_groups/ugroup_rights.h"
 #include "users/ex_auth.h"
 #include "users/friends.h"
+#include "users/loggedin.h"
 #include "users/online.h"
 #include "users/pgroups.h"
 #include "users/user_prefs.h"
@@ -271,7 +272,8 @@ bool user_edit_counts_as_post(const Uinf& u) {
 refusal user_guest_mail_check(const Uinf& guest, int mails) {
     const int most = ini_get_int(setting::max_msg_to), most_today = ini_get_int(setting::max_user_email_out);
     if (mails > most) return lang_stringf("Too many recipients (%d). Maximum allowed is %d", mails, most);
-    int& today = mails_of_guests[uinfo_gets(guest, user_text::last_ip)];
+    const loggedin_entry* session = user_find_online(guest.uid);
+    int& today = mails_of_guests[session ? loggedin_address(*session) : uinfo_gets(guest, user_text::last_ip)];
     if (today + mails > most_today) return lang_stringf("Guests can send only %d e-mails a day", most_today);
     today += mails;
     return {};

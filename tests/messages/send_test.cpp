@@ -312,6 +312,21 @@ TEST(Sending, WhoHasTooManyUnderWayIsToldToTryLaterAndNobodyElseIs) {
     EXPECT_TRUE(eventually([&] { return contains(write_to(cid, "ann", "Again"), "delivery 1"); }));
 }
 
+TEST(Sending, GuestsBehindAProxyDoNotUseUpEachOthersMails) {
+    const test_relay relay;
+    message_site site(relay.settings() + "guest_logins 5\nmax_user_email_out 1\n");
+    ASSERT_TRUE(site.start());
+    for (const char* address : {"10.0.0.1", "10.0.0.2"}) {
+        test_user guest(site.server, "guest");
+        guest.password = "";
+        guest.address = "127.0.0.2";
+        guest.extra_headers = str_format("X-Forwarded-For: %s\r\n", address);
+        ASSERT_TRUE(guest.login());
+        EXPECT_HAS(write_to(guest, "x@far.example", "Hello"), "Sent to email account") << address;
+        EXPECT_HAS(write_to(guest, "x@far.example", "Hello"), "Guests can send only 1 e-mails a day") << address;
+    }
+}
+
 TEST(Sending, MailGoesOutOnlyUnderTheSendersOwnAddress) {
     test_relay relay;
     test_server server(relay.settings());
