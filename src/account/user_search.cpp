@@ -22,7 +22,7 @@
 
 namespace {
 
-constexpr size_t found_fields = 5, newer_found_fields = 7;
+constexpr size_t head_fields = 6, found_fields = 5, newer_found_fields = 7;
 constexpr size_t max_suggestions = 5;
 constexpr int name_search_ms = 20;
 
@@ -189,8 +189,8 @@ std::string user_search_tobf(const user_search& search, bool newer_form) {
 }
 
 std::optional<user_search> user_search_parse(std::string_view text, bool for_server) {
-    const std::vector<std::string> head = lib_fields_decode(line_next(text).value_or(""), ':');
-    if (head.size() < 6 || head[0] != "search") return {};
+    const std::vector<std::string> head = lib_fields_decode(line_next(text).value_or(""), ':', head_fields);
+    if (head.size() < head_fields || head[0] != "search") return {};
     user_search search;
     search.hid = str_to_int(head[1]);
     search.uid = str_to_int(head[2]);
@@ -204,7 +204,7 @@ std::optional<user_search> user_search_parse(std::string_view text, bool for_ser
             search.cut = true;
             break;
         }
-        std::vector<std::string> fields = lib_fields_decode(*line, ':');
+        std::vector<std::string> fields = lib_fields_decode(*line, ':', newer_found_fields);
         if (fields.size() < found_fields) return {};
         fields.resize(newer_found_fields);
         search.found.push_back({str_to_int(fields[0]), str_to_int(fields[1]), str_to_int(fields[2]), fields[3],

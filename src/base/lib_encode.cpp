@@ -75,8 +75,8 @@ std::optional<std::string> strtok_alt_and_decode(std::string_view& rest, char se
     return lib_string_decode(*field);
 }
 
-std::vector<std::string> lib_fields_decode(std::string_view record, char separator) {
-    std::vector<std::string> fields = str_fields(record, separator);
+std::vector<std::string> lib_fields_decode(std::string_view record, char separator, size_t n) {
+    std::vector<std::string> fields = str_fields(record, separator, n);
     for (std::string& field : fields)
         if (str_contains(field, "\\")) field = lib_string_decode(field);
     return fields;

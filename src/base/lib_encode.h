@@ -21,7 +21,7 @@ std::string lib_line_decode(std::string_view text);
 
 // strtok_alt2 and str_fields (lib_text.h), with each field decoded.
 std::optional<std::string> strtok_alt_and_decode(std::string_view& rest, char separator);
-std::vector<std::string> lib_fields_decode(std::string_view record, char separator);
+std::vector<std::string> lib_fields_decode(std::string_view record, char separator, size_t n = SIZE_MAX);
 
 // CR, LF and "|" as the bytes 200, 201 and 202, and back. Only for text that holds none of those bytes.
 std::string bar_encode(std::string_view text);

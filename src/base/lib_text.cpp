@@ -233,9 +233,9 @@ numbered_reply ok_split(std::string_view line) {
     return {str_to_int(*number), std::string(*rest)};
 }
 
-std::vector<std::string> str_fields(std::string_view text, char separator) {
+std::vector<std::string> str_fields(std::string_view text, char separator, size_t n) {
     std::vector<std::string> fields;
-    if (!text.empty()) fields.resize(std::ranges::count(text, separator) + 1);
+    if (!text.empty()) fields.resize(std::min<size_t>(std::ranges::count(text, separator) + 1, n));
     for (std::string& field : fields) field = take(text, text.find(separator));
     return fields;
 }

@@ -124,8 +124,9 @@ numbered_reply ok_split(std::string_view line);  // "12 text"; {0, "Could not pa
 
 // ---- Splitting a whole text
 
-// Every field, empty ones too: "a||b|" has four. The empty text has none.
-std::vector<std::string> str_fields(std::string_view text, char separator);
+// Every field, empty ones too: "a||b|" has four. The empty text has none. At most n, as a text from outside can be all
+// separators; the rest is dropped.
+std::vector<std::string> str_fields(std::string_view text, char separator, size_t n = SIZE_MAX);
 std::string str_join(std::span<const std::string> pieces, std::string_view separator);
 
 // The tokens between runs of separators, never an empty one. At most n - 1 of them; the rest is dropped.

@@ -161,11 +161,15 @@ void cmd_chat_items(chan&) {
     tpl_show2("c_items.htm");
 }
 
+// No more than a page can show, since each of them is said again.
 void accept_listed_lines(int gid) {
     if (!is_from_own_form()) return;
-    for (int k = 0; const int n = std::max(form_find_int("accept_mid" + std::to_string(k)), 0); k++)
+    for (size_t k = 0; k < max_waiting_asked; k++) {
+        const int n = form_find_int("accept_mid" + std::to_string(k));
+        if (n <= 0) return;
         if (refusal why = cmd_chat_moderate_mid(gid, n, true))
             imsg("Line %d of room %d is not accepted - %s\n", n, gid, why->c_str());
+    }
 }
 
 // Of the lines that a page shows as waiting, those that a moderator has dealt with meanwhile.

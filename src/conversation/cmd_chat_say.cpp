@@ -194,8 +194,7 @@ refusal cmd_chat_moderate_mid(int gid, int n, bool accept) {
     const std::optional<idx_item> line = idx_read_item(gid, n);
     if (!line || !item_can_see(item_viewer_of(gid, cur.user.hid, cur.user.uid), *line))
         return lang_get("That message no longer exists");
-    // Said again, an old line would answer what was said since.
-    if (accept && item_is_accepted(*line)) return lang_get("Failed to accept message");
+    if (accept && item_is_accepted(*line)) return {};  // said again, it would answer what was said since
     if (accept)
         if (refusal why = say_again(gid, *line)) return why;
     if (!item_del(gid, n)) return lang_get("The line could not be deleted");

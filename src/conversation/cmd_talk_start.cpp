@@ -121,7 +121,10 @@ void cmd_u_talk(chan& c) {
     const std::optional<talk_party> partner = find_partner(c, me);
     if (!partner) return;
     const auto style = request_style(form_find_int("talk_request_style"));
-    const int open = talk_to_go_on(c, me, *partner), id = open > 0 ? open : begin_talk(me, *partner, style);
+    const int open = talk_to_go_on(c, me, *partner);
+    if (open == 0 && !talk_may_begin(me.hid, me.uid))
+        return cmd_talk_request_failed(c, lang_get("You have begun too many talks. Please try again later."));
+    const int id = open > 0 ? open : begin_talk(me, *partner, style);
 
     if (partner->hid != host_id()) {
         const std::string request =

@@ -12,6 +12,7 @@
 #include "user_groups/ugroup_sync.h"
 #include "users/friends.h"
 #include "users/user_rights.h"
+#include "users/user_table.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"
@@ -73,7 +74,14 @@ member_row numbered_row(int n) {
     return row;
 }
 
-std::vector<member_row> form_rows() {
+// Of our users only those who have an account, or who are in the group from when they had one.
+bool can_be_in(const umember_list& list, const member_row& row) {
+    const bool is_our_user = row.hid == host_id() && row.uid > 0;
+    return names_a_member(row) &&
+           (!is_our_user || uinfo_find(row.hid, row.uid) || list.find(row.hid, row.uid, row.display));
+}
+
+std::vector<member_row> form_rows(const umember_list& list) {
     std::vector<member_row> rows;
     for (const tpl_list* fields : {&query_vars(), &form_vars()})
         tpl_list_each(*fields, [&](const tpl_entry& field) {
@@ -81,7 +89,7 @@ std::vector<member_row> form_rows() {
             if (field.name.starts_with("mv_"))
                 if (std::optional<member_row> row = client_row(field.value)) rows.push_back(std::move(*row));
         });
-    std::erase_if(rows, std::not_fn(names_a_member));
+    std::erase_if(rows, [&](const member_row& row) { return !can_be_in(list, row); });
     return rows;
 }
 
@@ -109,7 +117,7 @@ void take_settings(ugroup_edit& edit) {
 void take_rows(ugroup_edit& edit) {
     const uint32_t default_flags = umember_default_flags(edit.before);
     const uint32_t shown = edit.showing ? ~0u : umember_flag::receive | umember_flag::deleted;
-    for (const member_row& row : form_rows()) {
+    for (const member_row& row : form_rows(edit.list)) {
         const umember* known = edit.list.find(row.hid, row.uid, row.display);
         if (!edit.manages && (!known || known != umember_find_me(edit.list))) continue;
         const umember member = known ? *known : umember_create(row.hid, row.uid, row.display, default_flags);
@@ -320,7 +328,7 @@ void r_ugroup_adding(chan& c, bool admin) {
     if (!edit.manages)
         return cmd_ugroup_message(c, false, admin, lang_get("You are not allowed to add members to that user group"));
 
-    const std::vector<member_row> rows = form_rows();
+    const std::vector<member_row> rows = form_rows(edit.list);
     for (const member_row& row : rows)
         umembers_set(edit.list, row.hid, row.uid, row.display, umember_default_flags(edit.before), true);
     for (const auto check : {check_disk, check_size})

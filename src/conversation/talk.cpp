@@ -37,6 +37,7 @@ constexpr size_t window_lines = 5;
 constexpr size_t talk_max_history = 999'000;  // bytes
 constexpr size_t heading_max_bytes = 200;
 constexpr int idle_limit_s = 1800;
+constexpr int max_begun = 100;   // by one user; those in which others have asked him do not count
 constexpr int poll_delay_s = 3;  // by which a browser's poll may be late
 constexpr int typing_line_number = -1;
 
@@ -303,6 +304,13 @@ int talk_next_id() {
     vars.last_talk_id = vars.last_talk_id < 0 || vars.last_talk_id >= highest_id ? 1 : vars.last_talk_id + 1;
     vars_save();  // no talk outlives the server, so an id that a failure lets come again does no harm
     return vars.last_talk_id;
+}
+
+bool talk_may_begin(int hid, int uid) {
+    const auto his = talks_of_user.find({hid, uid});
+    if (his == talks_of_user.end()) return true;
+    return std::ranges::count_if(
+               his->second, [&](int id) { return is_side(talks.at(id).sides[starter_side], hid, uid); }) < max_begun;
 }
 
 int talk_create(const talk_party& starter, request_style style, const talk_party& partner,

@@ -39,7 +39,8 @@ struct talk_view {
 
 // ---- Beginning
 
-int talk_next_id();  // also numbers the invitations to chat rooms
+int talk_next_id();                     // also numbers the invitations to chat rooms
+bool talk_may_begin(int hid, int uid);  // false while too many that he has begun are held in memory
 
 // The new talk's id. With at_once, and for a partner on another server, the caller sends the request himself. The name
 // of the latter comes with the answer.

@@ -14,6 +14,7 @@
 #include "base/safe.h"
 #include "core/identity.h"
 #include "core/ini.h"
+#include "core/kalto_alert.h"
 #include "discussion_pages/article_list.h"
 #include "discussion_pages/cmd_group_lib.h"
 #include "discussion_pages/cmd_group_new.h"
@@ -223,18 +224,24 @@ refusal check_world(const gdat& group, const member_row& member) {
 }
 
 // A user, or somebody outside. Any other id means something else elsewhere, such as the store of broadcasts; one that
-// an earlier release has let in can be changed and removed.
-refusal check_person(const gdat& group, const member_row& member) {
-    const bool is_ours = member.hid == host_id(),
-               is_user = is_ours ? uinfo_find(member.hid, member.uid) != nullptr : member.uid > 0;
-    if (is_user || member.uid == outside_uid || member_peek(group.gid, member.hid, member.uid)) return {};
-    return lang_stringf("No such user (%d:%d)", member.hid, member.uid);
+// is in the group can be changed and removed, since an earlier release may have let him in.
+refusal check_person(int gid, int hid, int uid) {
+    const bool is_user = hid == host_id() ? uinfo_find(hid, uid) != nullptr : uid > 0;
+    if (is_user || uid == outside_uid || member_peek(gid, hid, uid)) return {};
+    return lang_stringf("No such user (%d:%d)", hid, uid);
 }
 
 // A guest is gone before anybody can complain.
 refusal check_guest(const gdat& group, const member_row& member, const member_editor& editor) {
     if (!editor.is_guest || member_joined(group.gid, member.hid, member.uid)) return {};
     return lang_get("You aren't allowed to add users to this group");
+}
+
+refusal check_row(const gdat& group, const member_row& member, const member_editor& editor) {
+    if (refusal why = check_world(group, member)) return why;
+    if (refusal why = check_person(group.gid, member.hid, member.uid)) return why;
+    if (refusal why = check_guest(group, member, editor)) return why;
+    return member_peek(group.gid, member.hid, member.uid) ? std::nullopt : kalto_disk_refusal();
 }
 
 // Whoever looks after the members can switch notices off for all, but not on for one who does not want to hear from him
@@ -274,9 +281,7 @@ bool follow_record(int gid, int hid, int uid, group_choices choices) {
 // Nothing as well when the row was to be passed over.
 refusal save_row(const gdat& group, const member_row& member, const member_editor& editor) {
     const int gid = group.gid;
-    if (refusal why = check_world(group, member)) return why;
-    if (refusal why = check_person(group, member)) return why;
-    if (refusal why = check_guest(group, member, editor)) return why;
+    if (refusal why = check_row(group, member, editor)) return why;
 
     const bool editor_changes_group = editor.as_admin || member_can_mod(gid, editor.hid, editor.uid);
     const bool editor_moderates = editor.as_admin || member_can_moderate(gid, editor.hid, editor.uid);
@@ -306,9 +311,7 @@ refusal save_row(const gdat& group, const member_row& member, const member_edito
 
 // One who is a member already keeps his rights and his choices.
 refusal add_row(const gdat& group, const member_row& member, const member_editor& editor) {
-    if (refusal why = check_world(group, member)) return why;
-    if (refusal why = check_person(group, member)) return why;
-    if (refusal why = check_guest(group, member, editor)) return why;
+    if (refusal why = check_row(group, member, editor)) return why;
     const group_choices choices =
         member_choices(member_find(group.gid, member.hid, member.uid).value_or(member_struct()));
     return outcome_unless_saved(member_local_default(group.gid, member.user(), choices) &&
@@ -380,6 +383,7 @@ void cmd_group_ban_user(chan&) {
     if (!group) return;
     const int gid = group->gid, hid = form_find_int("user_hid"), uid = form_find_int("user_uid");
     const std::string& display = form_find("user_display");
+    if (refusal why = check_person(gid, hid, uid)) return cmd_ok(false, *why);
     if (member_can_mod(gid, hid, uid)) return cmd_ok_lang(false, "You can't ban group administrators");
     if (!member_local_ban(gid, hid, uid, display)) return cmd_ok(false, "Failed to ban user");
     online_leave(gid, hid, uid);

@@ -29,6 +29,7 @@
 #include "discussions/member_notice.h"
 #include "discussions/member_rights.h"
 #include "users/user_rights.h"
+#include "users/user_table.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"
@@ -55,7 +56,8 @@ struct queued_move {
 struct move_job {
     int from_gid = 0, to_gid = 0;
     bool with_replies = false;
-    int hid = 0, uid = 0;  // who moves them
+    bool is_posting = false;  // what he moves counts as posted by him today
+    int hid = 0, uid = 0;     // who moves them
     std::string display;
     int language = 0;
     std::string note;  // for the first
@@ -66,6 +68,10 @@ struct move_job {
     int announced = 0;  // those that every member may see, and which the summary names
     std::string summary;
     std::string failure;
+
+    std::vector<int> counted;  // what there is to move, when it is posting
+    size_t looked_below = 0;   // so many of them
+    size_t most = max_moved;
 };
 
 std::string name_of(int gid) {
@@ -191,20 +197,39 @@ void tell_members(const move_job& job) {
 
 // Those that he may not see stay behind: in a group of his own he could read them. So does one that claims to answer
 // a later article, which would lead round in a ring.
-std::vector<int> replies_to_move(const move_job& job, int n) {
-    const size_t room = job.with_replies ? max_moved - job.moved.size() - job.queue.size() : 0;
-    if (room == 0) return {};
+std::vector<int> replies_to_move(const move_job& job, int n, size_t room) {
+    if (!job.with_replies || room == 0) return {};
     const item_viewer mover = item_viewer_of(job.from_gid, job.hid, job.uid);
     std::vector<int> replies = item_get_replies_to(job.from_gid, n, room);
     std::erase_if(replies, [&](int reply) { return reply < n || !is_visible(job.from_gid, reply, mover); });
     return replies;
 }
 
+// False while there is more to count. If it is too much, nothing is moved.
+bool count_as_posts(move_job& job, const turn& time) {
+    if (job.counted.empty()) job.counted = {job.queue.front().number};
+    while (job.looked_below < job.counted.size()) {
+        const std::vector<int> replies =
+            replies_to_move(job, job.counted[job.looked_below++], max_moved - job.counted.size());
+        job.counted.insert(job.counted.end(), replies.begin(), replies.end());
+        if (time.is_over()) return false;
+    }
+    job.is_posting = false;
+    job.most = job.counted.size();
+    const post_permission today = user_can_post_article(uinfo_find(job.hid, job.uid), "", false, int(job.most));
+    if (today.allowed) return true;
+    job.failure = today.reason;
+    job.queue.clear();
+    return true;
+}
+
 bool move_turn(move_job& job, const turn& time) {
     const lang_scope in_his_language(job.language);
+    if (job.is_posting && !count_as_posts(job, time)) return true;
     while (!job.queue.empty()) {
         const queued_move move = job.queue.front();
-        const std::vector<int> replies = replies_to_move(job, move.number);
+        const std::vector<int> replies =
+            replies_to_move(job, move.number, job.most - job.moved.size() - job.queue.size());
         const int number = cmd_move_single_article(job, move);
         if (number == 0) break;
         if (job.moved.empty()) job.first_new = number;
@@ -262,6 +287,12 @@ refusal check_move(int from_gid, int n, int to_gid, int new_parent) {
     return {};
 }
 
+// Who may move everybody's articles does so for the site.
+bool counts_as_posting(int from_gid, int to_gid) {
+    return from_gid != to_gid && !member_can_moderate(to_gid, cmd_cur_hid(), cmd_cur_uid()) &&
+           !user_can_move_articles(cmd_cur_inf());
+}
+
 void cmd_move_article(chan& c) {
     const int from_gid = form_find_int("from_gid"), to_gid = form_find_int("to_gid");
     const queued_move first{form_find_int("from_n"), form_find_int("to_n")};
@@ -269,6 +300,7 @@ void cmd_move_article(chan& c) {
     const auto job = std::make_shared<move_job>(move_job{from_gid,
                                                          to_gid,
                                                          form_ticked("move_thread"),
+                                                         counts_as_posting(from_gid, to_gid),
                                                          cmd_cur_hid(),
                                                          cmd_cur_uid(),
                                                          cur.user.display,

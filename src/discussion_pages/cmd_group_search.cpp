@@ -1,7 +1,10 @@
 #include "discussion_pages/cmd_group_search.h"
 
 #include <algorithm>
+#include <functional>
+#include <memory>
 #include <span>
+#include <utility>
 
 #include "base/lib_encode.h"
 #include "base/lib_misc.h"
@@ -11,6 +14,7 @@
 #include "discussion_pages/cmd_group_lib.h"
 #include "discussion_pages/cmd_group_sub.h"
 #include "discussions/group_find.h"
+#include "discussions/group_index.h"
 #include "discussions/group_texts.h"
 #include "discussions/member_rights.h"
 #include "discussions/sub.h"
@@ -24,6 +28,7 @@
 #include "web/reply.h"
 #include "web/request.h"
 #include "web/tpl.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -38,6 +43,14 @@ enum class group_order { last_post = 0, title = 1, items = 2, users = 3 };
 constexpr int last_sort_by = 7, sort_by_items = 4;
 
 constexpr const char* search_fields[] = {"islocal", "words", "ismatchall", "chats_only", "discussions_only"};
+
+struct group_scan {
+    std::function<bool(const gdat&)> matches;
+    bool sees_all;
+    int reader;
+    int64_t position = group_scan_start;
+    std::vector<std::pair<int, int>> found = {};  // hid and gid: a record may go between two turns
+};
 
 struct found_group {
     const gdat* record;
@@ -81,18 +94,27 @@ group_query query_from_form(audience who) {
     return query;
 }
 
-std::vector<found_group> group_search_do(audience who) {
-    const bool sees_all = cur.user.isroot || cur.is_admin_cmd;
-    const int reader = who == audience::user ? cmd_cur_uid() : 0;
-    std::vector<found_group> found;
-    for (const gdat* group : group_search(query_from_form(who))) {
-        const bool is_ours = group->hid == host_id();
-        if (is_ours ? sees_all || member_can_read2(*group, host_id(), reader) : hosts_exists(group->hid))
-            found.push_back({group, gdat_just_title(*group)});
-        if (found.size() == max_found) break;
+bool may_find(const group_scan& scan, const gdat& group) {
+    if (group.hid != host_id()) return hosts_exists(group.hid);
+    return scan.sees_all || member_can_read2(group, host_id(), scan.reader);
+}
+
+bool group_scan_turn(group_scan& scan, const turn& time) {
+    while (const gdat* group = group_scan_next(scan.position)) {
+        if (scan.matches(*group) && may_find(scan, *group)) scan.found.emplace_back(group->hid, group->gid);
+        if (scan.found.size() == max_found) return false;
+        if (time.is_over()) return true;
     }
-    sort_groups(found, form_get_sort_by());
-    return found;
+    return false;
+}
+
+std::vector<found_group> groups_found(const group_scan& scan) {
+    std::vector<found_group> groups;
+    for (const auto& [hid, gid] : scan.found)
+        if (const gdat* group = group_getrec_fast(hid, gid); group && !group_isdeleted(*group))
+            groups.push_back({group, gdat_just_title(*group)});
+    sort_groups(groups, form_get_sort_by());
+    return groups;
 }
 
 void show_row(const gdat& group, audience who) {
@@ -132,10 +154,9 @@ std::string set_form_vars() {
     return query;
 }
 
-void show_search(audience who, int pages_on, const std::string& page) {
+void show_found(const std::vector<found_group>& found, audience who, int pages_on, const std::string& page) {
     const int64_t size = std::max(ini_get_int(setting::search_page_size), 1);
     const int64_t from = std::clamp<int64_t>(form_find_int("from") + pages_on * size, 0, max_found);
-    const std::vector<found_group> found = group_search_do(who);
     const int64_t total = std::ssize(found), first = std::min(from, total), count = std::min(size, total - first);
 
     const std::string query = set_form_vars();
@@ -158,9 +179,24 @@ void show_search(audience who, int pages_on, const std::string& page) {
     tpl_show2(page);
 }
 
+void search_and_show(chan& c, audience who, int pages_on, const std::string& page) {
+    const auto scan = std::make_shared<group_scan>(group_scan{group_matcher(query_from_form(who)),
+                                                              cur.user.isroot || cur.is_admin_cmd,
+                                                              who == audience::user ? cmd_cur_uid() : 0});
+    std::vector<std::pair<const char*, std::string>> kept;  // variables that others have set for this page
+    for (const char* name : {"notice", "message", "is_groups_page", "js_ref"}) kept.emplace_back(name, tpl_get(name));
+    cmd_search_in_turns(
+        c, [scan](const turn& time) { return group_scan_turn(*scan, time); },
+        [=] {
+            for (const auto& [name, text] : kept) tpl_set(name, text);
+            tpl_set_on("is_visitor", who == audience::visitor && cmd_is_visitor());
+            show_found(groups_found(*scan), who, pages_on, page);
+        });
+}
+
 template <int pages_on>
-void r_search_group(chan&) {
-    show_search(audience::user, pages_on, "search_group.htm");
+void r_search_group(chan& c) {
+    search_and_show(c, audience::user, pages_on, "search_group.htm");
 }
 
 const command_table commands{
@@ -176,12 +212,11 @@ int category_key(int place) {
 
 }  // namespace
 
-void cmd_web_forums_list(chan&, bool as_admin) {
+void cmd_web_forums_list(chan& c, bool as_admin) {
     const std::string& cmd = form_find("cmd");
     const int pages_on = (cmd == "r_search_down") - (cmd == "r_search_up");
-    if (as_admin) return show_search(audience::administrator, pages_on, "config_groups.htm");
-    tpl_set_on("is_visitor", cmd_is_visitor());
-    show_search(audience::visitor, pages_on, "list_forums.htm");
+    if (as_admin) return search_and_show(c, audience::administrator, pages_on, "config_groups.htm");
+    search_and_show(c, audience::visitor, pages_on, "list_forums.htm");
 }
 
 std::string cmd_group_search_ref() {

@@ -123,13 +123,19 @@ bool group_nntp_title_exists(std::string_view name) {
     return group_nntp_name_is_taken(name);
 }
 
-std::vector<const gdat*> group_search(const group_query& query) {
+std::function<bool(const gdat&)> group_matcher(const group_query& query) {
     const std::string text = str_lower(utf8_cut(query.words, query_max_bytes));
     dmsg("Group_search_start(%s) sflags=%s\n", text.c_str(), flags_show(query.flags).c_str());
-    const std::vector<std::string> words = token_split(text, " .\t\r\n", query_max_words + 1);
+    return [query, words = token_split(text, " .\t\r\n", query_max_words + 1)](const gdat& group) {
+        return is_kind_wanted(group, query) && title_matches(group, words, query.match_all);
+    };
+}
+
+std::vector<const gdat*> group_search(const group_query& query) {
+    const auto matches = group_matcher(query);
     std::vector<const gdat*> found;
     for (int64_t at = group_scan_start; const gdat* group = group_scan_next(at);)
-        if (is_kind_wanted(*group, query) && title_matches(*group, words, query.match_all)) found.push_back(group);
+        if (matches(*group)) found.push_back(group);
     return found;
 }
 

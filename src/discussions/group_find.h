@@ -32,6 +32,8 @@ struct group_query {
     bool no_discussions = false, no_chats = false;
 };
 std::vector<const gdat*> group_search(const group_query& query);  // oldest first
+// The question alone, for a search that goes in turns (group_scan_next).
+std::function<bool(const gdat&)> group_matcher(const group_query& query);
 
 std::string group_trim(std::string_view text);  // as a search compares it: lower case, no blanks, tabs or dots
 

@@ -125,7 +125,7 @@ std::optional<item_place> item_parse_mid(std::string_view mid) {
     if (mid.size() < 2 || mid.front() != '<' || mid.back() != '>') return {};
     const text_halves halves = str_cut(mid.substr(1, mid.size() - 2), '@');
     if (!halves.found || halves.after != kalto_domain()) return {};
-    const std::vector<std::string> numbers = str_fields(halves.before, '_');
+    const std::vector<std::string> numbers = str_fields(halves.before, '_', 4);
     if (numbers.size() != 3 || lib_is_num(numbers[0]) != host_id()) return {};
     const item_place place{lib_is_num(numbers[1]), lib_is_num(numbers[2])};
     return place.gid > 0 && place.number > 0 ? std::optional(place) : std::nullopt;

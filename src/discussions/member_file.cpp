@@ -43,6 +43,7 @@ struct group_members {
     member_records records;                     // as in the file; null for one that is not in memory
     size_t in_memory = 0;                       // how many are
     std::unordered_map<uint64_t, size_t> live;  // by user_key: where his record is
+    std::unordered_map<uint64_t, size_t> left;  // likewise, of one who has left: it is his again when he comes back
     std::set<size_t> moderators;                // likewise, in the order of the file
     std::unordered_map<int, size_t> of_host;    // how many records there are of each server's users
 };
@@ -139,9 +140,10 @@ void note_records(group_members& members, size_t more) {
     cache_trim();
 }
 
-void note_if_live(group_members& members, size_t index, const member_struct& member) {
-    if (member.delete_it || !members.live.emplace(user_key(member.hid, member.uid), index).second) return;
-    if (member.moderator) members.moderators.insert(index);
+void note_place(group_members& members, size_t index, const member_struct& member) {
+    auto& places = member.delete_it ? members.left : members.live;
+    const bool is_his = places.emplace(user_key(member.hid, member.uid), index).second;
+    if (is_his && member.moderator && !member.delete_it) members.moderators.insert(index);
 }
 
 // Null for an unknown group, and when its file cannot be read just now.
@@ -153,7 +155,7 @@ group_members* member_cache_get(int gid) {
     }
     group_members members{.gid = gid};
     const reading result = read_all(gid, [&](const member_struct& member) {
-        note_if_live(members, members.records.size(), member);
+        note_place(members, members.records.size(), member);
         members.records.emplace_back();
         members.of_host[member.hid]++;
     });
@@ -200,14 +202,14 @@ bool replace_record(group_members& members, size_t index, const member_struct& m
     if (member == *stored) return true;
     if (!file) file = disk_file(file_members(members.gid), open_for::updating);
     if (!write_one(file, index, member)) return false;
-    members.live.erase(user_key(stored->hid, stored->uid));
+    (stored->delete_it ? members.left : members.live).erase(user_key(stored->hid, stored->uid));
     members.moderators.erase(index);
     *stored = member;
-    note_if_live(members, index, member);
+    note_place(members, index, member);
     return true;
 }
 
-// Those who have left count until the daily clean-up, or joining and leaving would fill the file.
+// Those who have left count until the daily clean-up, or one after the other would fill the file.
 bool has_room_for(const group_members& members, const member_struct& newcomer) {
     if (newcomer.hid == host_id() || newcomer.is_explicit) return true;
     const auto his = members.of_host.find(newcomer.hid);
@@ -228,7 +230,7 @@ bool append_record(group_members& members, const member_struct& member) {
         members.records.push_back(std::make_unique<member_struct>(member));
         members.of_host[member.hid]++;
         cached_members++;
-        note_if_live(members, members.records.size() - 1, member);
+        note_place(members, members.records.size() - 1, member);
         note_records(members, 1);
     }
     return stored;
@@ -301,17 +303,19 @@ bool member_add(int gid, const member_struct& member, bool marking) {
     }
     member_struct record = as_stored(member);
     if (marking) record.mark_time = time_now();
-    const auto found = members->live.find(user_key(member.hid, member.uid));
-    if (found == members->live.end()) {
+    auto place = members->live.find(user_key(member.hid, member.uid));
+    if (place != members->live.end()) {
+        const member_struct* stored = record_at(*members, place->second);
+        if (!stored) return false;
+        if (!marking) record.read = stored->read;
+    } else {
         record.temporary |= marking;
-        // One who is no member has nothing to leave.
-        return record.delete_it || (has_room_for(*members, record) && append_record(*members, record));
+        if (record.delete_it) return true;  // one who is no member has nothing to leave
+        place = members->left.find(user_key(member.hid, member.uid));
+        if (place == members->left.end()) return has_room_for(*members, record) && append_record(*members, record);
     }
-    const member_struct* stored = record_at(*members, found->second);
-    if (!stored) return false;
-    if (!marking) record.read = stored->read;
     disk_file file;
-    return replace_record(*members, found->second, record, file) && (!file || file.close());
+    return replace_record(*members, place->second, record, file) && (!file || file.close());
 }
 
 bool member_change_all(int gid, const std::function<void(member_struct&)>& change) {

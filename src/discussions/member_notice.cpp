@@ -60,7 +60,7 @@ struct addressee {
 
 struct notice {
     int gid = 0;
-    std::optional<idx_item> item;  // as it was when it was announced; none for a text of the caller's
+    std::optional<idx_item> item;  // none for a text of the caller's
     std::deque<addressee> to;      // still to be served
     umessage_parameters message;   // without its recipient
     std::string mail;              // without its To line
@@ -70,8 +70,16 @@ struct notice {
     std::shared_ptr<chan_caller> caller = chan_payer();  // whose address has caused it
 };
 
-std::deque<notice> notices;  // the first is being sent
-bool sending = false;        // turns are being taken
+// Of an article only its number: many may wait, each with large files for thousands of members.
+struct waiting_notice {
+    pending_notice article;
+    std::unique_ptr<notice> told = {};  // a text of a caller's, in place of an article
+    std::shared_ptr<chan_caller> caller = chan_payer();
+};
+
+std::optional<notice> current;  // being sent
+std::deque<waiting_notice> waiting;
+bool sending = false;  // turns are being taken
 
 // ---- Who
 
@@ -202,12 +210,8 @@ int64_t bytes_of_mails(const notice& n) {
     return std::ranges::count(n.to, road::mail, &addressee::by) * mail_room_bytes(std::ssize(n.mail));
 }
 
-// Beside those that his earlier notices are still to bring.
 refusal check_room_for_mails(const notice& n) {
-    int64_t bytes = bytes_of_mails(n);
-    for (const notice& each : notices)
-        if (each.payer == n.payer) bytes += bytes_of_mails(each);
-    return mail_room_check(n.payer, bytes);
+    return mail_room_check(n.payer, bytes_of_mails(n));
 }
 
 // Whom the mails of an article or a notice are counted for.
@@ -239,8 +243,11 @@ umessage_parameters article_message(const gdat& group, const idx_item& item, std
     if (item.files_withheld) return message;
     for (const int fid : item.fids) {
         const std::optional<ifile_rec> file = ifile_get(group.gid, fid);
-        std::optional<std::string> data = file ? lib_file_read(file_ifile_n(group.gid, fid)) : std::nullopt;
-        if (data) message.attachments.push_back({file->name, file->content_type, std::move(*data)});
+        const std::string path = file_ifile_n(group.gid, fid);
+        std::optional<std::string> data = file ? lib_file_read(path) : std::nullopt;
+        if (data)
+            message.attachments.push_back(
+                {file->name, file->content_type, std::move(*data), std::make_shared<std::string>(path)});
     }
     return message;
 }
@@ -283,28 +290,6 @@ void serve(notice& n, const addressee& to) {
     if (!is_sent && n.item) member_set_read(n.gid, to.hid, to.uid, n.item->number, false);  // he finds it in the group
 }
 
-// An article that is deleted meanwhile goes to nobody else.
-bool send_notices(const turn& time) {
-    while (!notices.empty()) {
-        notice& n = notices.front();
-        if (n.to.empty() || (n.item && !item_is_valid(n.gid, n.item->number))) {
-            if (n.item) pending_notice_done(n.stored, notices.size() == 1);
-            notices.pop_front();
-            continue;
-        }
-        const addressee to = std::move(n.to.front());
-        n.to.pop_front();
-        {
-            const chan_charge charge(n.caller);  // the turns are those of whoever came first
-            serve(n, to);
-        }
-        n.stored.served++;
-        if (n.item) pending_notice_served(n.stored);
-        if (time.is_over()) break;
-    }
-    return sending = !notices.empty();
-}
-
 // The author is told that nobody gets it by mail.
 void leave_out_mails_without_room(notice& n) {
     if (!any_by(n, road::mail)) return;
@@ -314,47 +299,108 @@ void leave_out_mails_without_room(notice& n) {
     if (!why) return;
     std::erase_if(n.to, [](const addressee& each) { return each.by == road::mail; });
     const std::string title = group_just_title(host_id(), n.gid);
-    imsg("No room for the mails to the members of %s\n", title.c_str());
+    wmsg("No room for the mails to the members of %s\n", title.c_str());
     if (!sender) return;
     umessage_add(host_id(), 0, kalto_program_name(), host_id(), n.payer,
                  lang_stringf("Your article was not mailed to the members of %s:", title.c_str()) + "\n" + *why);
 }
 
-void send(notice n) {
-    leave_out_mails_without_room(n);
-    if (n.item) pending_notice_add(n.stored);
-    notices.push_back(std::move(n));
-    if (!std::exchange(sending, true)) turns_begin(send_notices);
+std::deque<addressee> all_addressees(int gid) {
+    return addressees(gid, [](const member_struct&, road) { return true; });
 }
 
-// Passes over the first `served` addressees.
-bool send_article(int gid, const idx_item& item, const notice_options& options, int served = 0) {
+// Nothing when it cannot be read, or is not for those members any more.
+std::optional<notice> article_notice(const pending_notice& pending, const idx_item& item) {
+    const int gid = pending.gid;
     const gdat* group = group_local(gid);
-    if (!group) return false;
+    const bool is_accepted = item_is_accepted(item);
+    if (!group || (!is_accepted && !pending.waits)) return {};
     notice article{gid, item};
     const item_sender sender = item_sender_of(item);
     article.payer = payer_of(gid, sender.hid, sender.uid);
+    article.stored = pending;
     article.to = addressees(gid, [&](const member_struct& member, road by) {
-        if (!item_is_accepted(item) && !member.moderator) return false;
-        if (options.skip_moderator_im && member.moderator && by == road::instant_message) return false;
+        if (pending.waits && !member.moderator) return false;
+        // Accepted since, it has a notice of its own, which brings all but these messages.
+        if (pending.waits && is_accepted && by == road::mail) return false;
+        if (pending.skip_moderator_im && member.moderator && by == road::instant_message) return false;
         return !member_struct_get_ignoring(member, item_thread_id(item));
     });
-    article.to.erase(article.to.begin(), article.to.begin() + std::min<long>(served, std::ssize(article.to)));
-    if (article.to.empty()) return true;
-    article.stored = {gid, item.number, served, options.skip_moderator_im, !item_is_accepted(item), options.note};
+    article.to.erase(article.to.begin(), article.to.begin() + std::min<long>(pending.served, std::ssize(article.to)));
+    if (article.to.empty()) return article;
 
     const std::optional<std::string> text = item_get_item(gid, item);
     if (!text) {
         imsg("member: Could not read item %d:%d\n", gid, item.number);
-        return false;
+        return {};
     }
     const lang_scope site_language(0);  // one text for all, whatever the poster speaks
-    if (any_by(article, road::instant_message)) article.message = article_message(*group, item, *text, options.note);
+    if (any_by(article, road::instant_message)) article.message = article_message(*group, item, *text, pending.note);
     if (any_by(article, road::mail)) {
-        article.mail = article_mail(*group, item, *text, options.note, include_limit(*group));
-        if (check_room_for_mails(article)) article.mail = article_mail(*group, item, *text, options.note, 0);
+        article.mail = article_mail(*group, item, *text, pending.note, include_limit(*group));
+        if (check_room_for_mails(article)) article.mail = article_mail(*group, item, *text, pending.note, 0);
     }
-    send(std::move(article));
+    return article;
+}
+
+void begin(notice n) {
+    leave_out_mails_without_room(n);
+    current = std::move(n);
+}
+
+void begin_next() {
+    const waiting_notice next = std::move(waiting.front());
+    waiting.pop_front();
+    const chan_charge charge(next.caller);
+    if (next.told) {
+        next.told->to = all_addressees(next.told->gid);
+        return begin(std::move(*next.told));
+    }
+    const std::optional<idx_item> item = idx_read_item_no_cache(next.article.gid, next.article.item);
+    std::optional<notice> article = item ? article_notice(next.article, *item) : std::nullopt;
+    if (article) return begin(std::move(*article));
+    pending_notice_done(next.article, waiting.empty());
+}
+
+// An article that is deleted meanwhile goes to nobody else.
+void go_on(notice& n) {
+    if (n.to.empty() || (n.item && !item_is_valid(n.gid, n.item->number))) {
+        if (n.item) pending_notice_done(n.stored, waiting.empty());
+        current.reset();
+        return;
+    }
+    const addressee to = std::move(n.to.front());
+    n.to.pop_front();
+    const chan_charge charge(n.caller);  // the turns are those of whoever came first
+    serve(n, to);
+    n.stored.served++;
+    if (n.item) pending_notice_served(n.stored);
+}
+
+bool send_notices(const turn& time) {
+    while (current || !waiting.empty()) {
+        current ? go_on(*current) : begin_next();
+        if (time.is_over()) break;
+    }
+    return sending = current || !waiting.empty();
+}
+
+void send(notice n) {
+    begin(std::move(n));
+    sending = true;
+    turns_begin(send_notices);
+}
+
+bool send_article(pending_notice pending, const idx_item& item) {
+    if (sending) {
+        pending_notice_add(pending);
+        waiting.push_back({std::move(pending)});
+        return true;
+    }
+    std::optional<notice> article = article_notice(pending, item);
+    if (!article || article->to.empty()) return article.has_value();
+    pending_notice_add(article->stored);
+    send(std::move(*article));
     return true;
 }
 
@@ -362,27 +408,23 @@ bool send_article(int gid, const idx_item& item, const notice_options& options, 
 
 bool member_email(int gid, int n, const notice_options& options) {
     const std::optional<idx_item> item = idx_read_item_no_cache(gid, n);
-    return item && send_article(gid, *item, options);
+    return item && member_email(gid, *item, options);
 }
 
 bool member_email(int gid, const idx_item& item, const notice_options& options) {
-    return send_article(gid, item, options);
+    return send_article({gid, item.number, 0, options.skip_moderator_im, !item_is_accepted(item), options.note}, item);
 }
 
-// What waited for a moderator and has been accepted since has a notice of its own.
 void member_notices_resume() {
-    for (const pending_notice& each : pending_notices_take()) {
-        const std::optional<idx_item> item = idx_read_item_no_cache(each.gid, each.item);
-        if (item && each.waits != item_is_accepted(*item))
-            send_article(each.gid, *item, {each.skip_moderator_im, each.note}, each.served);
-    }
+    for (const pending_notice& each : pending_notices_take())
+        if (const std::optional<idx_item> item = idx_read_item_no_cache(each.gid, each.item)) send_article(each, *item);
 }
 
 void member_email_tell(int gid, const std::string& subject, const std::string& text, int from_hid, int from_uid,
                        const std::string& from_display) {
     const gdat* group = group_local(gid);
     if (!group) return;
-    notice told{gid, {}, addressees(gid, [](const member_struct&, road) { return true; })};
+    notice told{gid};
     told.payer = payer_of(gid, from_hid, from_uid);
     told.message = group_message(*group, no_item_number, from_hid, from_uid);
     told.message.from_display = from_display;
@@ -391,6 +433,8 @@ void member_email_tell(int gid, const std::string& subject, const std::string& t
     told.message.text = utf8_cut(text, im_text_max_bytes);
     told.mail = member_get_email_headers(*group, from_hid, from_uid, subject, from_display) +
                 mime_charset_headers(text) + "\n" + text;
+    if (sending) return void(waiting.push_back({.told = std::make_unique<notice>(std::move(told))}));
+    told.to = all_addressees(gid);
     send(std::move(told));
 }
 

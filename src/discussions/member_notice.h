@@ -1,6 +1,7 @@
 // member_notice.h: sends articles and notices to the members of a local group who asked for them, first by instant
 // message and then by mail. Small groups are served before the call returns; the rest goes on in turns, one notice
-// after the other. Nobody is sent what he may not see (item_access.h), and no address the same mail twice.
+// after the other. One that waits is for those who are members when its turn comes. Nobody is sent what he may not see
+// (item_access.h), and no address the same mail twice.
 #pragma once
 
 #include <string>

@@ -144,7 +144,7 @@ std::string nntp_references(int gid, const idx_item& item) {
     return ids;
 }
 
-std::string nntp_add_headers(std::string_view text, int gid, const idx_item& item, reader_class reader, int offset) {
+mail_text nntp_complete(std::string_view text, int gid, const idx_item& item, reader_class reader, int offset) {
     mail_text mail = mail_parse(text);
     if (!mail.body.empty() && !mail.body.ends_with('\n')) mail.body += '\n';
     mail.body.insert(added.as_footer ? mail.body.size() : 0, added_text(reader));
@@ -152,9 +152,9 @@ std::string nntp_add_headers(std::string_view text, int gid, const idx_item& ite
     // A stored one has the number under which the article came in, on whichever port and before any renumbering.
     mail_drop_header(mail, "Xref");
     const std::string name = group_nntp_name(host_id(), gid);
-    std::string head;
-    const auto add = [&](const char* header, const std::string& value) {
-        if (!value.empty()) head.append(header).append(": ").append(value).append("\n");
+    std::vector<std::string> head;
+    const auto add = [&](const std::string& header, const std::string& value) {
+        if (!value.empty()) head.push_back(header + ": " + value);
     };
     if (!mail_has_header(mail, "Message-ID")) add("Message-ID", item_get_mid(gid, item.number));
     if (!name.empty() && !mail_has_header(mail, "Lines")) add("Lines", std::to_string(lib_count_lines(mail.body)));
@@ -162,7 +162,12 @@ std::string nntp_add_headers(std::string_view text, int gid, const idx_item& ite
     if (!mail_has_header(mail, "Newsgroups")) add("Newsgroups", name);
     if (!name.empty())
         add("Xref", kalto_domain() + " " + name + ":" + std::to_string(nntp_real_to_fake(item.number, offset)));
-    return head + mail_join(mail);
+    mail.headers.insert(mail.headers.begin(), head.begin(), head.end());
+    return mail;
+}
+
+std::string nntp_add_headers(std::string_view text, int gid, const idx_item& item, reader_class reader, int offset) {
+    return mail_join(nntp_complete(text, gid, item, reader, offset));
 }
 
 int64_t nntp_include_mime_size(bool is_private) {

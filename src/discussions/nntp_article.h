@@ -10,6 +10,7 @@
 
 struct gdat;
 struct idx_item;
+struct mail_text;
 
 // ---- Names and numbers
 
@@ -32,8 +33,10 @@ std::string nntp_references(int gid, const idx_item& item);  // the ids of its t
 
 // The text with Message-ID, Lines, References, Newsgroups and Xref, as far as it lacks them and the group has a news
 // name, and with the reader's added text. Of the item only number, original and reply_to count.
+mail_text nntp_complete(std::string_view text, int gid, const idx_item& item, reader_class reader = reader_class::none,
+                        int offset = 0);
 std::string nntp_add_headers(std::string_view text, int gid, const idx_item& item,
-                             reader_class reader = reader_class::none, int offset = 0);
+                             reader_class reader = reader_class::none, int offset = 0);  // the same, joined
 
 // ---- The article
 

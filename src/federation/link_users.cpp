@@ -80,7 +80,7 @@ int64_t bytes_of(const Uinf& user) {
     return bytes;
 }
 
-bool has_room_for(const Uinf& user) {
+bool save_user_of_slave(Uinf& user) {
     const Uinf* known = uinfo_find(user.hid, user.uid, true);
     const int64_t more = bytes_of(user) - (known ? bytes_of(*known) : 0);
     int64_t& bytes = bytes_of_slaves[user.hid];
@@ -89,6 +89,7 @@ bool has_room_for(const Uinf& user) {
         if (told.insert(user.hid).second) emsg("Server %d has too many users: no more of them are taken\n", user.hid);
         return false;
     }
+    if (!uinfo_save(user, false)) return false;
     bytes += more;
     return true;
 }
@@ -216,7 +217,7 @@ void tomaster_user_details(chan& link, const link_message& message) {
     // Presence needs a living record: that of a newcomer is saved before it, that of one who leaves after it.
     if (Uinf* known = uinfo_find(hid, uid); known && uinfo_deleted(*user)) user_state_expire_one(*known);
     user->state = presence_offline;
-    if (!has_room_for(*user) || !uinfo_save(*user, false)) return;  // unconfirmed, he is sent again
+    if (!save_user_of_slave(*user)) return;  // unconfirmed, he is sent again
     if (has_presence) {
         users_of_slaves[hid].unnamed.erase(uid);
         user_state_set3(hid, uid, state, seconds_ago, uinfo_gets(*user, user_text::status_message));

@@ -3,7 +3,6 @@
 // repeat a mail but never lose one.
 #include <algorithm>
 #include <cstdarg>
-#include <set>
 #include <utility>
 
 #include "base/emsg.h"
@@ -28,10 +27,9 @@ namespace {
 constexpr int smtp_port = 25;
 constexpr int retry_wait_s = 10, failed_connect_wait_s = 60, no_relay_wait_s = 600;
 constexpr int give_up_after_s = 5 * 24 * 3600;
-// Refusals for now, and connections lost, in a row. If they are of several senders, the relay itself may be in trouble,
-// and gets a rest.
+// Refusals for now, and connections lost, in a row: then the relay itself may be in trouble, and gets a rest. A new
+// mail ends that, and other senders have had their turns between them.
 constexpr int most_refusals_in_a_row = 20, most_losses_in_a_row = 3;
-constexpr size_t several_senders = 3;
 constexpr int most_given_up_at_once = 100;
 constexpr size_t max_credential_chars = 100;
 constexpr size_t piece_bytes = 65536;  // of a mail's text, in one pass of the loop
@@ -49,11 +47,7 @@ struct conversation {
 
 std::optional<conversation> smtp;
 
-struct {
-    int mails = 0;
-    std::set<std::string> senders;
-} put_off;  // in a row
-
+int put_off_in_a_row = 0;
 bool was_early = false;  // the relay has answered before a text's end, for which it gets a second chance
 
 repeated_trouble trouble;  // of the relay itself
@@ -65,7 +59,7 @@ void hang_up() {
 }
 
 void end_with_error() {
-    put_off = {};
+    put_off_in_a_row = 0;
     email_wait(retry_wait_s);
     hang_up();
 }
@@ -87,7 +81,7 @@ void go_on_with_next(chan& c) {
 }
 
 void finish_record(chan& c) {
-    put_off = {};
+    put_off_in_a_row = 0;
     go_on_with_next(c);
 }
 
@@ -127,10 +121,7 @@ void refused_for_now(chan& c, const std::string& reply, bool is_lost = false) {
     if (now - since >= give_up_after_s) return refused_for_good(c, reply);
     if (!email_step_back(smtp->mail, since)) return end_with_error();
     imsg("Email to %s will be tried again later\n", smtp->mail.recipient.c_str());
-    put_off.mails++;
-    put_off.senders.insert(smtp->mail.sender);
-    const int most_in_a_row = is_lost ? most_losses_in_a_row : most_refusals_in_a_row;
-    if (put_off.mails >= most_in_a_row && put_off.senders.size() >= several_senders) return end_with_error();
+    if (++put_off_in_a_row >= (is_lost ? most_losses_in_a_row : most_refusals_in_a_row)) return end_with_error();
     if (is_lost) return call_again();
     go_on_with_next(c);
 }
@@ -301,7 +292,10 @@ bool email_read_line(chan& c, const std::string& reply) {
         good->go_on(c);
     else
         on_bad_reply(c, reply);
-    return smtp.has_value();
+    if (!smtp) return false;
+    // What has come before the question is no answer to it.
+    chan_lines(c, [](chan&, const std::string&) { return true; });
+    return true;
 }
 
 void email_read(chan& c) {

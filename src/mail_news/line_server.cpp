@@ -36,11 +36,14 @@ bool has_free_session(line_service& service, int newcomer_fd) {
         return false;
     });
     if (sessions.size() < service.most_sessions) return true;
+    // A sender who does not hear that his mail has been delivered brings it again.
+    std::erase_if(sessions, [](const chan* c) { return c->waiting; });
     const std::shared_ptr<chan_caller> newcomer = chan_caller_at(tcp_get_add(newcomer_fd));
     chan* given_up = chan_to_give_up(sessions, newcomer.get());
     if (!given_up || given_up->caller == newcomer) return false;
     imsg("All %s channels are taken, and channel %d gives up its own\n", service.name, given_up->id);
-    chan_send_and_close(*given_up, str_format("%d %s\r\n", service.full_code, why_full().c_str()));
+    const std::string unsent(given_up->output.view());
+    chan_send_and_close(*given_up, unsent + str_format("%d %s\r\n", service.full_code, why_full().c_str()));
     return true;
 }
 

@@ -6,6 +6,7 @@
 #include "base/lib_date.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
+#include "core/chan_loop.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "discussions/group.h"
@@ -24,7 +25,6 @@
 
 namespace {
 
-constexpr int numbers_per_piece = 1000;
 constexpr size_t piece_bytes = 65536;
 constexpr double least_rating_limit = 0.2;
 
@@ -146,9 +146,9 @@ using article_visitor = std::function<void(const group_view& view, const idx_ite
 reply_source each_article(chan& c, item_span span, article_visitor write) {
     return [&c, span, write = std::move(write)](std::string& out) mutable {
         const group_view view = view_of(c);
-        for (int count = 0; span.first <= std::min(span.last, view.last); span.first++, count++) {
-            if (count == numbers_per_piece || out.size() >= piece_bytes) return true;
-            if (const std::optional<idx_item> item = view.article(span.first)) write(view, *item, out);
+        while (span.first <= std::min(span.last, view.last)) {
+            if (const std::optional<idx_item> item = view.article(span.first++)) write(view, *item, out);
+            if (chan_share_is_over() || out.size() >= piece_bytes) return true;
         }
         return false;
     };
@@ -247,7 +247,7 @@ void nntp_xhdr(chan& c, const nntp_arguments& words) {
     const auto write = [name, is_dropped](const group_view& view, const idx_item& item, std::string& out) {
         const std::optional<std::string> text = item_get_item(view.gid, item);
         if (!text) return;
-        const mail_text article = mail_parse(nntp_add_headers(*text, view.gid, item, reader_class::none, view.offset));
+        const mail_text article = nntp_complete(*text, view.gid, item, reader_class::none, view.offset);
         const bool is_shown = !is_dropped && mail_has_header(article, name);
         str_appendf(out, "%ld %s\r\n", view.shown(item.number),
                     is_shown ? flat_value(name, mail_header(article, name)).c_str() : "(none)");

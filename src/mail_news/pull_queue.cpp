@@ -110,7 +110,7 @@ void tell_of_no_room(int gid, const idx_item& item) {
 }  // namespace
 
 bool pull_article(int gid, const idx_item& item, std::string_view text) {
-    mail_text mail = mail_parse(nntp_add_headers(text, gid, item));
+    mail_text mail = nntp_complete(text, gid, item);
     limit_orders(mail, item.number <= 0);
     make_acceptable(mail);
     // News servers refuse an author without an address, or with one of a local network.

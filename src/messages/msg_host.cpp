@@ -182,6 +182,14 @@ void cut_recipients(umessage_parameters& request) {
         cut_list(*list, ugroup_max_recipients);
 }
 
+// Whoever is asked for his verdict gives it with a button below the words of the asking server. So it can only be about
+// an article of that server's own, never of ours.
+bool may_ask_for_verdict(const umessage_parameters& request) {
+    const auto listed = cmd_parse_msg_recipients(request.real_to_hid, request.real_to_uid, request.real_to_group, "");
+    return listed && std::ranges::all_of(
+                         *listed, [&](int hid) { return hid == request.from_hid; }, &umsg_recipient::hid);
+}
+
 // ---- Who has written
 
 // Whether a user group of the asking server may have brought it from that member of yet another one, or from one of
@@ -236,6 +244,7 @@ umessage_parameters msg_host_request() {
     cmd_tidy_message_parameters(request);
     request.from_hid = form_find_int("host_id");
     request.remote = true;
+    request.set_request_moderate &= may_ask_for_verdict(request);
     return request;
 }
 

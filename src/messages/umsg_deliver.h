@@ -18,7 +18,8 @@ enum class transcript_kind { none = 0, talk = 1, chat_room = 2, automated = 3 };
 
 struct umessage_attachment {
     std::string name, content_type, data;
-    // The path at which somebody has it in his store, for the next one's to share. Copies of the request know it too.
+    // The path at which it is stored, as in somebody's store, for the next one's to share. Copies of the request know
+    // it too.
     std::shared_ptr<std::string> stored_at = std::make_shared<std::string>();
 };
 

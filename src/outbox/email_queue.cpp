@@ -5,6 +5,7 @@
 #include <cstring>
 #include <map>
 #include <utility>
+#include <vector>
 
 #include "base/emsg.h"
 #include "base/lib_date.h"
@@ -45,7 +46,8 @@ constexpr std::string_view refused_prefix = "X-Parlevo-Refused-Since: ";
 
 time_t wait_until = 0;
 time_t later_retry_at = 0;
-int64_t in_hand = 0;  // the record that was given last
+int64_t in_hand = 0;        // the record that was given last
+int64_t handled_bytes = 0;  // at the queue's beginning; after a start, known from the next mail on
 
 // What has been handled: all before `upto`, and of what lies behind it the records of senders who had their turn.
 struct queue_progress {
@@ -77,6 +79,7 @@ std::string new_message_id() {
 
 void forget_progress() {
     unsaved.reset();
+    handled_bytes = 0;
     mem_remove(file_work(progress_name));
 }
 
@@ -100,6 +103,7 @@ void save_progress(const queue_progress& progress) {
     for (const auto& [begin, end] : progress.ahead) str_appendf(text, "%ld %ld\n", begin, end);
     if (progress.later_bytes) str_appendf(text, "%s %ld\n", later_word, *progress.later_bytes);
     unsaved.reset();
+    handled_bytes = progress.upto;
     if (!file_replace(file_work(progress_name), text)) unsaved = progress;
 }
 
@@ -140,7 +144,7 @@ public:
     }
 
     int64_t start() const { return start_; }
-    int64_t written() const { return written_; }
+    int64_t end() const { return start_ + written_ + std::ssize(buffered_); }
 
     void write(std::string_view text) {
         buffered_ += text;
@@ -193,7 +197,7 @@ public:
         add_own_lines_when_due();
         out_.write("\n.\n");
         if (!out_.commit()) return false;
-        mail_room_take(options_.payer, out_.start(), out_.written());
+        mail_room_take(options_.payer, out_.start(), out_.end() - out_.start());
 
         std::string to = to_.value_or("");
         if (!options_.recipient.empty()) to = "\"" + to + "\" (" + std::string(options_.recipient) + ")";
@@ -311,29 +315,41 @@ bool take_up_later_records(const std::string& queue_path) {
     return mem_rename(path, queue_path);
 }
 
-// Adds the record to those that are tried again later, and gives its size; 0 when it has to stay. A server that is
-// killed between the two files must not find it in both (cut_unfinished_step_back).
-int64_t move_to_later(int64_t record, std::string_view first_line) {
+// Copies one record, and gives where it ends.
+std::optional<int64_t> copy_record(int64_t record, record_appender& out) {
+    for (line_reader lines(file_work(queue_name), record); const auto line = lines.next();) {
+        out.write(*line);
+        out.write("\n");
+        if (*line == ".") return lines.line_end();
+    }
+    return {};
+}
+
+// Adds the record to those that are tried again later, and then the first that wait, until they are `most`. False when
+// it has to stay. A server that is killed between the two files must not find one in both (cut_unfinished_step_back).
+bool move_to_later(int64_t record, std::string_view first_line, int most = 1) {
     record_appender out(later_name, false);
-    if (out.start() < 0) return 0;
+    if (out.start() < 0) return false;
     queue_progress progress = read_progress();
     if (progress.later_bytes != out.start()) {
         progress.later_bytes = out.start();
         save_progress(progress);
     }
-    out.write(first_line);
-    for (line_reader lines(file_work(queue_name), record); const auto line = lines.next();) {
-        out.write(*line);
-        out.write("\n");
-        if (*line != ".") continue;
-        if (!out.commit()) break;
-        mail_room_step_back(record, out.start());
-        progress.later_bytes = out.start() + out.written();
-        add_handled(progress, record, lines.line_end());
-        save_progress(progress);
-        return out.written();
+    const int64_t size = lib_file_size(file_work(queue_name));
+    std::vector<std::pair<int64_t, int64_t>> moved;  // from where, and to where
+    while (std::ssize(moved) < most && record < size && out.end() - out.start() < most_joining_bytes) {
+        moved.emplace_back(record, out.end());
+        if (moved.size() == 1) out.write(first_line);
+        const std::optional<int64_t> end = copy_record(record, out);
+        if (!end) return false;
+        add_handled(progress, record, *end);
+        record = progress.upto;
     }
-    return 0;
+    if (!out.commit()) return false;
+    for (const auto& [from, to] : moved) mail_room_step_back(from, to);
+    progress.later_bytes = out.end();
+    save_progress(progress);
+    return true;
 }
 
 // Somebody whose mails the relay takes slowly could keep the queue from ever ending. Then its records join those that
@@ -341,13 +357,8 @@ int64_t move_to_later(int64_t record, std::string_view first_line) {
 void join_later_records(const std::string& queue_path) {
     if (later_retry_at == 0) later_retry_at = time_now();
     if (time_now() < later_retry_at + patience_s || !lib_exists(file_work(later_name))) return;
-    const int64_t size = lib_file_size(queue_path);
-    int64_t moved = 0;
-    for (int n = 0; n < most_joining_at_once && moved < most_joining_bytes; n++) {
-        const int64_t record = read_progress().upto, bytes = record < size ? move_to_later(record, "") : 0;
-        if (bytes == 0) return;
-        moved += bytes;
-    }
+    const int64_t first = read_progress().upto;
+    if (first < lib_file_size(queue_path)) (void)move_to_later(first, "", most_joining_at_once);
 }
 
 }  // namespace
@@ -445,7 +456,8 @@ void email_write_upto(int64_t end) {
 }
 
 int64_t email_queue_bytes() {
-    return lib_file_size(file_work(queue_name)) + lib_file_size(file_work(later_name));
+    return std::max<int64_t>(lib_file_size(file_work(queue_name)) - handled_bytes, 0) +
+           lib_file_size(file_work(later_name));
 }
 
 // They wait in a file of their own. At the end of the queue they would keep it from ever being removed, and every
@@ -453,7 +465,7 @@ int64_t email_queue_bytes() {
 bool email_step_back(const queued_mail& mail, time_t refused_since) {
     const bool is_first = lib_file_size(file_work(later_name)) == 0;
     const std::string mark = std::string(refused_prefix) + std::to_string(refused_since) + "\n";
-    if (move_to_later(mail.offset, mail.refused_since == 0 ? mark : "") == 0) return false;
+    if (!move_to_later(mail.offset, mail.refused_since == 0 ? mark : "")) return false;
     const time_t now = time_now();
     if (is_first) later_retry_at = now + std::clamp(now - refused_since, shortest_rest_s, longest_rest_s);
     return true;

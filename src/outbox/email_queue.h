@@ -42,7 +42,7 @@ private:
 
 std::optional<int64_t> email_eat_message(const queued_mail& mail);  // where its record ends
 void email_write_upto(int64_t end);  // the record in hand, which ends there, has been handled, and is not seen again
-int64_t email_queue_bytes();         // what the queue takes of the disk, with the records that are tried again later
+int64_t email_queue_bytes();         // of the mails that wait, with those that are tried again later
 
 // Moves the record in hand behind all others, to be tried again when they have gone and it has rested. False when it
 // has to stay.

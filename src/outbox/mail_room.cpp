@@ -80,7 +80,7 @@ int64_t mail_room_left(int64_t waiting) {
 refusal mail_room_check(int payer, int64_t bytes) {
     if (payer == system_pays) return {};
     const std::shared_ptr<chan_caller> address = chan_payer();
-    const int64_t left = mail_room_left(email_queue_bytes());
+    const int64_t left = mail_room_left(email_queue_bytes()) - bytes;  // so that the last copy is measured as the first
     if (taken_by(taken, payer) + bytes <= left / share_of_one &&
         (!address || taken_by(taken_from, address) + bytes <= left / share_of_address))
         return {};

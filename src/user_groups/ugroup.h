@@ -108,6 +108,8 @@ umember_list ugroup_create_temp_members(int hid, int uid, std::string_view displ
 
 // Null when the group has no list that can be read. Good until the next call of this or of umembers_save.
 const umember_list* ugroup_members_get(int ugid);
+// The flags of a member who is a user (uid above 0). Quick for any number of groups.
+std::optional<uint32_t> ugroup_user_flags(int ugid, int hid, int uid);
 // Host id and user id of those who receive, in their order; no addresses, and no groups within it.
 std::vector<std::pair<int, int>> ugroup_receiving_users(int ugid);
 // The first ugroup_max_members of those who are not marked as deleted. Saving none removes the file.

@@ -38,9 +38,8 @@ bool ugroup_is_official(const ugroup& group) {
 }
 
 bool ugroup_is_member(int ugid, int hid, int uid, bool receivers_only) {
-    const umember_list* list = uid > 0 && ugroup_get(ugid) ? ugroup_members_get(ugid) : nullptr;
-    const umember* member = list ? list->find(hid, uid) : nullptr;
-    return member && (!receivers_only || member->receives());
+    const auto flags = uid > 0 && ugroup_get(ugid) ? ugroup_user_flags(ugid, hid, uid) : std::nullopt;
+    return flags && (!receivers_only || (*flags & umember_flag::receive));
 }
 
 bool ugroup_can_send_to(int ugid, int hid, int uid) {

@@ -1,6 +1,8 @@
-// The member lists: their files, and those that are kept in memory, since every look at a restricted discussion group
-// asks one.
+// The member lists: their files, and what is kept of them in memory. Every look at a restricted discussion group asks
+// whether somebody is a member, and a search looks at all. So that is known of far more groups than the whole lists.
+#include <algorithm>
 #include <cstring>
+#include <unordered_map>
 #include <utility>
 
 #include "base/bytes.h"
@@ -20,9 +22,20 @@ namespace {
 constexpr int text_version = 5, newest_text_version = 6, binary_version = 4;
 constexpr size_t binary_record_size = 48, binary_display_size = 32;
 constexpr size_t max_cached_members = 200'000;
+constexpr size_t max_known_users = 3'000'000;  // of 12 bytes
+constexpr size_t known_group_cost = 10;        // what an empty group takes, in users
 
 std::map<int, umember_list> cached;
 size_t cached_members = 0;
+
+struct known_user {
+    int hid, uid;
+    uint32_t flags;
+
+    std::pair<int, int> id() const { return {hid, uid}; }
+};
+std::unordered_map<int, std::vector<known_user>> known_users;  // by group, in the order of their ids
+size_t known_users_count = 0;
 
 std::string members_file(int ugid, const char* name) {
     return file_root(str_format("ugroups/u%dxxxx/u%dxx/%d/%s", ugid / 10000, ugid / 100, ugid, name));
@@ -76,12 +89,42 @@ std::optional<umember_list> read_members(int ugid) {
     return lib_exists(path) ? read_binary(path) : std::nullopt;
 }
 
+void forget_lists() {
+    cached.clear();
+    cached_members = 0;
+}
+
+void forget_users() {
+    known_users.clear();
+    known_users_count = 0;
+}
+
+void forget_group(int ugid) {
+    if (const auto found = cached.find(ugid); found != cached.end()) {
+        cached_members -= found->second.size();
+        cached.erase(found);
+    }
+    if (const auto found = known_users.find(ugid); found != known_users.end()) {
+        known_users_count -= found->second.size() + known_group_cost;
+        known_users.erase(found);
+    }
+}
+
 const umember_list* remember(int ugid, umember_list list) {
-    if (cached_members > max_cached_members) umembers_cache_free();
-    umember_list& kept = cached[ugid];
-    cached_members += list.size() - kept.size();
-    kept = std::move(list);
-    return &kept;
+    if (cached_members > max_cached_members) forget_lists();
+    cached_members += list.size();
+    return &(cached[ugid] = std::move(list));
+}
+
+const std::vector<known_user>& remember_users(int ugid, const umember_list& list) {
+    if (known_users_count > max_known_users) forget_users();
+    std::vector<known_user> users;
+    for (const umember& member : list)
+        if (member.uid > 0) users.push_back({member.hid, member.uid, member.flags});
+    std::ranges::stable_sort(users, {}, &known_user::id);
+    users.shrink_to_fit();
+    known_users_count += users.size() + known_group_cost;
+    return known_users[ugid] = std::move(users);
 }
 
 }  // namespace
@@ -127,6 +170,15 @@ const umember_list* ugroup_members_get(int ugid) {
     return list ? remember(ugid, std::move(*list)) : nullptr;
 }
 
+std::optional<uint32_t> ugroup_user_flags(int ugid, int hid, int uid) {
+    const auto known = known_users.find(ugid);
+    const umember_list* list = known == known_users.end() ? ugroup_members_get(ugid) : nullptr;
+    if (known == known_users.end() && !list) return {};
+    const std::vector<known_user>& users = list ? remember_users(ugid, *list) : known->second;
+    const auto user = std::ranges::lower_bound(users, std::pair(hid, uid), {}, &known_user::id);
+    return user != users.end() && user->id() == std::pair(hid, uid) ? std::optional(user->flags) : std::nullopt;
+}
+
 bool umembers_save(int ugid, const umember_list& list) {
     umember_list kept;
     std::string text = std::to_string(text_version) + '\n';
@@ -138,18 +190,19 @@ bool umembers_save(int ugid, const umember_list& list) {
     }
     const std::string path = members_file(ugid, "members.txt");
     if (kept.size() == 0) {
-        umembers_cache_free();
+        forget_group(ugid);
         return mem_remove(path) || !lib_exists(path);
     }
     if (!lib_exists(path)) lib_mkdir(path);
     if (!file_replace(path, text, {.temp_path = members_file(ugid, "members.new")})) return false;
+    forget_group(ugid);
     remember(ugid, std::move(kept));
     return true;
 }
 
 void umembers_cache_free() {
-    cached.clear();
-    cached_members = 0;
+    forget_lists();
+    forget_users();
 }
 
 std::vector<std::pair<int, int>> ugroup_receiving_users(int ugid) {

@@ -14,7 +14,6 @@
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
-#include "core/tcplib.h"
 #include "discussions/sub.h"
 #include "users/friends.h"
 #include "users/loggedin_news.h"
@@ -100,20 +99,14 @@ loggedin_entry& reactivate(std::unique_ptr<loggedin_entry> image, const Uinf& us
 
 // ---- A full server
 
-// Behind a proxy on this machine, the address that it names.
-uint32_t home_address(uint32_t client_ip, const std::string& forwarded_for) {
-    return client_ip >> 24 == 127 && isip(forwarded_for) ? lib_ip_to_int(forwarded_for) : client_ip;
-}
-
 time_t last_heard_of(const loggedin_entry& entry) {
     return entry.listen_chan && entry.listen_chan->is_open() ? time_now() : entry.last_contact;
 }
 
-loggedin_entry& longest_silent(uint32_t address) {
+loggedin_entry& longest_silent(std::string_view address) {
     loggedin_entry* found = nullptr;
     for (const auto& [uid, entry] : sessions)
-        if (home_address(entry->client_ip, entry->forwarded_for) == address &&
-            (!found || last_heard_of(*entry) < last_heard_of(*found)))
+        if (loggedin_address(*entry) == address && (!found || last_heard_of(*entry) < last_heard_of(*found)))
             found = entry.get();
     return *found;
 }
@@ -204,19 +197,23 @@ loggedin_entry& user_login_complete(const Uinf& user, std::string_view password,
 
 bool loggedin_make_room(const login_origin& origin) {
     if (users_num_online() < ini_get_int(setting::max_online_users)) return true;
-    std::unordered_map<uint32_t, int> by_address;
-    for (const auto& [uid, entry] : sessions) by_address[home_address(entry->client_ip, entry->forwarded_for)]++;
-    const int his = by_address[home_address(origin.client_ip, origin.forwarded_for)];
+    text_map<int> by_address;
+    for (const auto& [uid, entry] : sessions) by_address[loggedin_address(*entry)]++;
+    const int his = by_address[visitor_address(lib_int_to_ip(origin.client_ip), origin.forwarded_for)];
     const auto most = std::ranges::max_element(by_address, {}, [](const auto& each) { return each.second; });
     if (most->second <= his + 1) return false;
 
     loggedin_entry& entry = longest_silent(most->first);
     gmsg({log_id::users, log_id::actions}, "Logging out user %s, one of %d from %s, as the server is full",
-         entry.user.c_str(), most->second, lib_int_to_ip(most->first).c_str());
+         entry.user.c_str(), most->second, most->first.c_str());
     std::remove(file_loggedin(entry.uid).c_str());  // or his next request would bring him back
     user_assign_update_chan(entry, nullptr, cmd_cur_chan());
     user_logout(&entry);
     return true;
+}
+
+std::string loggedin_address(const loggedin_entry& entry) {
+    return visitor_address(lib_int_to_ip(entry.client_ip), entry.forwarded_for);
 }
 
 bool user_check_token(int hid, int uid, int token) {

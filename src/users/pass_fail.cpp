@@ -1,6 +1,7 @@
 // The count of failed logins, by address and name. It is in memory only, and bounded in such a way that nothing which
 // comes from an address makes that address's own counts be forgotten.
 #include <algorithm>
+#include <vector>
 
 #include "base/emsg.h"
 #include "base/lib_text.h"
@@ -82,6 +83,25 @@ void count_failure(std::string_view address, std::string_view name, int share) {
     if (pairs > max_pairs) forget_quietest_addresses(address);
 }
 
+// What a proxy names, if it is an address; of an IPv6 one only the network, since each has addresses without end. It
+// comes in its short form, and may have lost its end.
+std::string named_network(std::string_view named) {
+    constexpr std::string_view ipv4_within = "::ffff:";
+    constexpr size_t network_groups = 4;
+    if (named.starts_with(ipv4_within)) named.remove_prefix(ipv4_within.size());
+    if (isip(named)) return std::string(named);
+    const bool is_ipv6 =
+        std::ranges::count(named, ':') > 1 && named.find_first_not_of("0123456789abcdef:") == named.npos;
+    if (!is_ipv6) return "";
+    std::vector<std::string> groups = token_split(named.substr(0, named.find("::")), ":");
+    groups.resize(std::min(groups.size(), network_groups));
+    return str_join(groups, ":") + "::";
+}
+
+std::string named_by_proxy(const chan& c) {
+    return c.head ? c.head->forwarded_for : "";
+}
+
 }  // namespace
 
 bool pass_fail_recent(std::string_view origin, std::string_view name) {
@@ -99,17 +119,20 @@ bool pass_fail_add(std::string_view origin, std::string_view name) {
 }
 
 // A proxy elsewhere cannot be told from somebody who names a new address each time.
+std::string visitor_address(const std::string& caller, std::string_view named) {
+    const std::string network = caller.starts_with("127.") ? named_network(named) : "";
+    return network.empty() ? caller : network;
+}
+
 std::string pass_fail_address(chan& c) {
-    const std::string& caller = chan_remote_ip(c);
-    const std::string named = c.head ? c.head->forwarded_for : "";
-    return caller.starts_with("127.") && isip(named) ? named : caller;
+    return visitor_address(chan_remote_ip(c), named_by_proxy(c));
 }
 
 // Else one of a proxy's visitors could have all others refused. Where a site says that people share addresses, a proxy
 // elsewhere is asked too, and bounded as a whole, since a guesser could be one.
 std::string pass_fail_origin(chan& c) {
-    const std::string address = pass_fail_address(c), named = c.head ? c.head->forwarded_for : "";
-    return address != named && isip(named) && cmd_require_cookies() ? address + ' ' + named : address;
+    const std::string address = pass_fail_address(c), named = named_network(named_by_proxy(c));
+    return address != named && !named.empty() && cmd_require_cookies() ? address + ' ' + named : address;
 }
 
 refusal user_pass_failed_recently(chan& c, std::string_view name) {

@@ -24,7 +24,7 @@ namespace {
 
 constexpr int pop_port = 110;
 constexpr size_t max_queued = 50;  // one more is still taken
-constexpr int quit_wait_s = 1;
+constexpr int greeting_wait_s = 1, quit_wait_s = 1;
 constexpr int late_refusal_s = 4;  // servers hold back the refusal of a password, but hardly longer
 
 struct pop_check {
@@ -43,12 +43,16 @@ struct conversation {
     step at = step::greeting;
     pop_check check = {};    // it leaves the queue only once the server has greeted us
     std::string error = {};  // behind an accepted password: of QUIT, unless one more line comes
+    bool is_greeted = false;
 };
 
 std::deque<pop_check> queue;
 std::vector<pop_check> pushed_out;  // of the full queue; another request is current then, so pop_idle tells them
 std::optional<conversation> pop;
 bool has_said_too_much = false;  // the server, ever: an error after an accepted password may then be the true answer
+// It has hung up behind such an error, which leaves that open. Since then a second line of its greeting is waited for,
+// so that the error can only be that of QUIT.
+bool awaits_whole_greeting = false;
 
 // The password of somebody who has stopped waiting is not sent later.
 void drop_abandoned_checks() {
@@ -182,6 +186,8 @@ bool pop_read_line(chan& c, const std::string& line) {
         on_confirm(c, line);
     else if (!line.starts_with('+'))
         on_bad_line(c, line);
+    else if (pop->at == step::greeting && awaits_whole_greeting)
+        pop->is_greeted = true;  // pop_idle goes on
     else if (pop->at == step::greeting)
         send_user(c);
     else if (pop->at == step::user)
@@ -206,7 +212,11 @@ bool check_is_under_way() {
 void pop_close(chan& c) {
     dmsg("pop_close\n");
     if (c.connect_failed) wmsg("Could not connect to pop server (%s)\n", c.remote_host.c_str());
-    if (pop->at == step::confirm) return let_in();  // it left QUIT without an answer
+    if (pop->at == step::confirm) {  // it left QUIT without an answer
+        if (pop->error.empty() || std::exchange(awaits_whole_greeting, true)) return let_in();
+        queue.push_front(std::exchange(pop->check, {}));
+        return hang_up();
+    }
     const std::optional<pop_check> broken_off = check_is_under_way() ? std::optional(pop->check) : std::nullopt;
     hang_up();
     if (broken_off) tell(*broken_off, false, lang_get("No reply from remote server"));
@@ -263,8 +273,10 @@ void pop_idle() {
         tell(check, false, lang_get("Too many pending authentications"));
     if (!pop) return;
     drop_abandoned_checks();
-    const chan* c = chan_find(pop->chan_id);
+    chan* c = chan_find(pop->chan_id);
     if (c && is_confirmed_by_silence(*c)) return let_in();
+    if (c && pop->at == step::greeting && pop->is_greeted && time_now() > c->last_read + greeting_wait_s)
+        return send_user(*c);
     if (!c || !somebody_waits_for(*c)) hang_up();
 }
 

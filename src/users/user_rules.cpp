@@ -12,6 +12,7 @@
 #include "user_groups/ugroup_rights.h"
 #include "users/ex_auth.h"
 #include "users/friends.h"
+#include "users/loggedin.h"
 #include "users/online.h"
 #include "users/pgroups.h"
 #include "users/user_prefs.h"
@@ -117,10 +118,10 @@ bool has_address_of_his_name(const Uinf& user) {
 }
 
 template <typename Counts>
-bool count_within(int limit, Counts& counts, const typename Counts::key_type& who) {
+bool count_within(int limit, Counts& counts, const typename Counts::key_type& who, int more = 1) {
     if (limit <= 0) return limit < 0;
     int& count = counts[who];
-    return count < limit && ++count;
+    return more <= limit - count && (count += more);
 }
 
 }  // namespace
@@ -250,16 +251,16 @@ std::string user_site_sends_from() {
 
 // ---- Daily limits
 
-post_permission user_can_post_article(maybe_user u, std::string_view address, bool is_nntp) {
+post_permission user_can_post_article(maybe_user u, std::string_view address, bool is_nntp, int articles) {
     if (u) {
         const int limit = ini_get_int(setting::max_daily_posts_per_user);
-        if (count_within(limit, posts_of_user, {u->hid, u->uid})) return {true};
+        if (count_within(limit, posts_of_user, {u->hid, u->uid}, articles)) return {true};
         return {false, lang_stringf("You can only post %d articles per day", limit)};
     }
     const int limit =
         ini_get_int(is_nntp ? setting::max_daily_anonymous_nntp_posts_per_ip : setting::max_daily_smtp_posts_per_ip);
     const std::string from(address);
-    if (count_within(limit, is_nntp ? news_posts_of_address : mail_posts_of_address, from)) return {true};
+    if (count_within(limit, is_nntp ? news_posts_of_address : mail_posts_of_address, from, articles)) return {true};
     return {false,
             lang_stringf("Only %d articles can be posted from your ip address (%s) per day", limit, from.c_str())};
 }
@@ -271,7 +272,8 @@ bool user_edit_counts_as_post(const Uinf& u) {
 refusal user_guest_mail_check(const Uinf& guest, int mails) {
     const int most = ini_get_int(setting::max_msg_to), most_today = ini_get_int(setting::max_user_email_out);
     if (mails > most) return lang_stringf("Too many recipients (%d). Maximum allowed is %d", mails, most);
-    int& today = mails_of_guests[uinfo_gets(guest, user_text::last_ip)];
+    const loggedin_entry* session = user_find_online(guest.uid);
+    int& today = mails_of_guests[session ? loggedin_address(*session) : uinfo_gets(guest, user_text::last_ip)];
     if (today + mails > most_today) return lang_stringf("Guests can send only %d e-mails a day", most_today);
     today += mails;
     return {};

@@ -22,6 +22,8 @@ namespace {
 constexpr std::string_view version_line = "100\n";
 constexpr mode_t owner_only = 0600;  // the passwords in it can be unscrambled
 constexpr size_t padding = 10;       // by which a line can grow before it has to move
+// A longer one by an eighth: with each move it leaves more behind.
+constexpr size_t long_line_bytes = 1000, long_line_padding_share = 8;
 constexpr size_t max_padded_length = 33395;
 constexpr int64_t short_line_bytes = 128;  // for guessing the number of users from the size of the file
 constexpr int64_t memory_page_bytes = 4096;
@@ -52,7 +54,8 @@ bool open_users_dat() {
 }
 
 std::string padded(std::string line) {
-    if (line.size() + padding <= max_padded_length) line.append(padding, ' ');
+    const size_t wished = line.size() > long_line_bytes ? line.size() / long_line_padding_share : padding;
+    line.append(std::min(wished, max_padded_length - std::min(line.size(), max_padded_length)), ' ');
     return line += '\n';
 }
 

@@ -20,6 +20,7 @@
 namespace {
 
 constexpr size_t max_window_name_bytes = 4998;
+constexpr size_t max_id_bytes = 20;  // the longest number and more: a page may write it in each row
 // The frame's other two, main_frame and main_frame2, lose their "_" and so cannot come about.
 constexpr std::string_view own_windows[] = {"kalto", "menu", "middle"};
 
@@ -98,8 +99,7 @@ void cmd_tpl_browser_type_vars_set(const chan& c) {
 
 void cmd_tpl_reset() {
     tpl_set("tok", cur.user.token);
-    tpl_set("gid", form_find("gid"));
-    tpl_set("hid", form_find("hid"));
+    for (const char* id : {"gid", "hid"}) tpl_set(id, utf8_cut(form_find(id), max_id_bytes));
 }
 
 void cmd_tpl_host_set(int hid) {

@@ -17,7 +17,8 @@
 // ---- Variables (tpl_vars.cpp, tpl_lookup.cpp)
 
 struct tpl_variables {
-    tpl_list request, input, standard, help;
+    tpl_list request, standard, help;
+    tpl_list input, input_html;  // the request's own fields, as they came and encoded
 };
 extern tpl_variables tpl_vars;
 

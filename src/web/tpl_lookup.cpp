@@ -173,17 +173,16 @@ bool writes_records() {
     return cur.is_zelvik_client && !file_is_pages();
 }
 
-std::optional<tpl_value> listed_value(const tpl_name& name, bool is_help, std::string& computed) {
+std::optional<tpl_value> listed_value(const tpl_name& name, bool is_help) {
     if (const std::string* value = find_in(tpl_vars.request, name)) return tpl_value{*value};
     if (const std::string* value = is_help ? find_in(tpl_vars.help, name) : nullptr) return tpl_value{*value};
     if (const std::string* value = find_in(tpl_vars.standard, name)) return tpl_value{*value};
     if (const std::string* value = find_in(lang_tpl_std_vars(), name)) return tpl_value{*value, true};
     // The request's own "tpl_set_" fields come after the site's variables: otherwise a link could send the login form,
     // or the scripts of any page, to another server.
-    const std::string* value = is_help ? nullptr : find_in(tpl_vars.input, name);
-    if (!value) return {};
-    computed = writes_records() ? *value : lib_html_encode(*value);
-    return tpl_value{computed};
+    if (is_help) return {};
+    const std::string* value = find_in(writes_records() ? tpl_vars.input : tpl_vars.input_html, name);
+    return value ? std::optional(tpl_value{*value}) : std::nullopt;
 }
 
 // False when there is no rule for such a page, or it has no result.
@@ -218,8 +217,7 @@ tpl_value tpl_get2(const tpl_name& name, std::string& computed) {
     const bool is_help = file_is_help();
     if (apply_rule(name.computed, name.text, is_help, computed)) return {computed};
     const bool is_head_tags = !is_help && name.text == "u_head_tags";
-    if (const auto value = listed_value(is_head_tags ? head_tags_for_request() : name, is_help, computed))
-        return *value;
+    if (const auto value = listed_value(is_head_tags ? head_tags_for_request() : name, is_help)) return *value;
     if (apply_rule(rule_for(name.text, rules_after_lists()), name.text, is_help, computed)) return {computed};
     return {};
 }

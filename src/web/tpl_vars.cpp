@@ -17,6 +17,7 @@ tpl_variables tpl_vars;
 namespace {
 
 constexpr size_t max_formatted_length = 59998;
+constexpr size_t max_input_bytes = 1000;  // a page may write it in each of a thousand rows
 
 // No request may fill these in: encoding them would not make them harmless.
 constexpr std::string_view servers_own[] = {
@@ -134,12 +135,15 @@ bool tpl_check_reset(std::string_view name) {
 
 void tpl_set_input(std::string_view name, std::string_view value) {
     if (name.starts_with("u_") || name.ends_with("_ref") || std::ranges::count(servers_own, name) > 0) return;
+    value = utf8_cut(value, max_input_bytes);
     tpl_list_set(tpl_vars.input, name, value);
+    tpl_list_set(tpl_vars.input_html, name, lib_html_encode(value));  // here, since every row may ask for it
 }
 
 void tpl_clear_input() {
     if (log_debug()) dmsg("tpl_clear_input()\n");
     tpl_list_clear(tpl_vars.input);
+    tpl_list_clear(tpl_vars.input_html);
 }
 
 void tpl_standard_set(std::string_view name, std::string_view value) {

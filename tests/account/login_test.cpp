@@ -217,6 +217,25 @@ TEST(Login, GuessersTheBannedAndOneTooManyAreRefused) {
     EXPECT_FALSE(cy.login());
 }
 
+TEST(Login, OfAProxysIPv6VisitorsOneNetworkDoesNotShutOutTheOthers) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), guesser(server, "ann");
+    ASSERT_TRUE(ann.create());
+    ann.address = guesser.address = "127.0.0.2";
+    const auto logs_in_from = [&](const std::string& address) {
+        ann.extra_headers = "X-Forwarded-For: " + address + "\r\n";
+        return ann.login();
+    };
+    for (int n = 0; n < 10; n++) {
+        guesser.extra_headers = "X-Forwarded-For: 2001:db8:1:2::" + std::to_string(n) + "\r\n";
+        EXPECT_FALSE(guesser.login({{"pass", "guess"}}));
+    }
+    EXPECT_FALSE(logs_in_from("2001:db8:1:2:a00:27ff:fe4e:66a1"));
+    EXPECT_TRUE(logs_in_from("2001:db8:1:3::1"));
+    EXPECT_TRUE(logs_in_from("::ffff:10.0.0.1"));
+}
+
 TEST(Login, TheLoginPageIsNoPlaceToGuessSessionCookies) {
     test_server server;
     ASSERT_TRUE(server.start());

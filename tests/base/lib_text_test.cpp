@@ -24,6 +24,7 @@ TEST(Text, EachSplitterHasItsOwnWayWithEmptyPiecesAndLineEnds) {
     const std::pair<pieces, pieces> rows[] = {
         {str_fields("|a||b|", '|'), {"", "a", "", "b", ""}},
         {str_fields("", '|'), {}},
+        {str_fields("a|b||||", '|', 3), {"a", "b", ""}},
         {walk("a||b|", strtok_alt2, '|'), {"a", "", "b"}},
         {walk("a,;b", strtok_alt, ",;"), {"a", "", "b"}},
         {token_split("  a \t b  ", " \t"), {"a", "b"}},

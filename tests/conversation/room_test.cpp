@@ -188,7 +188,7 @@ TEST_F(Room, AnAcceptedLineKeepsItsPlace) {
     ASSERT_TRUE(open_room());
     say(cid, "yes, I agree");
     say(ann, "May Bob have your car?");
-    EXPECT_HAS(in_room(ann, "chat_accept", {{"mid", "1"}}), "Failed to accept message");
+    in_room(ann, "chat_accept", {{"mid", "1"}});
     const std::string lines = in_room(bob, "cmd_chat_data");
     EXPECT_LT(lines.find("message yes"), lines.find("message May")) << lines;
 }
@@ -202,6 +202,20 @@ TEST_F(Room, NoArticlesCommandPutsAnythingElseIntoARoom) {
     bob.send("r_post", {{"gid", "2"}, {"subject", "Nice weather"}, {"message", "Is it not?"}});
     const form_fields move = {{"from_gid", "2"}, {"from_n", "1"}, {"to_gid", "1"}};
     EXPECT_HAS(cid.send("cmd_move_article", move).body, "destination forum does not exist");
+}
+
+TEST_F(Room, ARefreshAcceptsOnlyWhatWaitsAndNoMoreThanAPageShows) {
+    ASSERT_TRUE(open_room({{"ismoderated", "on"}}));
+    say(ann, "aloud");
+    say(cid, "first");
+    say(cid, "second");
+    form_fields listed;
+    for (int k = 0; k <= 200; k++)
+        listed.emplace_back("accept_mid" + std::to_string(k), k == 0 ? "1" : k == 200 ? "3" : "2");
+    in_room(ann, "cmd_chat_refresh", listed);
+    const std::string lines = in_room(ann, "cmd_chat_data");
+    for (const char* line : {"msg_info 1:0:", "msg_info 3:1:", "msg_info 4:0:"}) EXPECT_HAS(lines, line);
+    EXPECT_EQ(count_of(lines, "msg_info"), 3);
 }
 
 TEST_F(Room, WhatIsSaidBecomesAtMostFiveLines) {

@@ -103,6 +103,16 @@ TEST_F(Talk, TheRequestWaitsAsItsStyleSaysAndCanBeDeclined) {
     EXPECT_HAS(ask(bob, dan), "Talk request failed - Dan is not online");
 }
 
+TEST_F(Talk, NobodyFillsTheMemoryWithTalksThatHeBegins) {
+    ASSERT_TRUE(start());
+    for (int n = 0; n < 100; n++) ASSERT_TRUE(contains(ask(bob, dan, {{"talk_request_style", "2"}}), "talk_info "));
+    in_talk(bob, "cmd_talk_leave");
+    EXPECT_HAS(ask(bob, ann), "You have begun too many talks") << "it is kept for Dan, who has not seen it";
+    EXPECT_LACKS(ask(dan, ann), "too many") << "he has begun none of them";
+    in_talk(dan, "cmd_talk_leave");
+    EXPECT_LACKS(ask(bob, ann), "too many");
+}
+
 TEST_F(Talk, ARequestEndsWhenTheCallerLeavesAndAnOldOneLeadsToHisNextCall) {
     ASSERT_TRUE(start());
     const auto is_asked = [&] { return contains(dan.send("r_popup_sub").body, "Bob would like to talk to you"); };

@@ -83,6 +83,23 @@ TEST(GroupSearch, SortsFiltersAndPages) {
     EXPECT_EQ(site.probe(site.ann, "r_search_group", {{"words", "hidden"}}, page), "5 ");
 }
 
+TEST(GroupSearch, GoesOnInTurnsAndKeepsWhatThePageIsToSay) {
+    group_site site("direct_discussion_group_access true\n");
+    std::vector<gdat> groups;
+    for (int gid = 1; gid < 10'000; gid++)
+        groups.push_back(test_group(gid, " Closed", {group_flag::isgroup, group_flag::isprivate}));
+    groups.push_back(test_group(10'000, " Open"));
+    write_groups(site.server.dir(), groups);
+    ASSERT_TRUE(site.start());
+    EXPECT_EQ(site.probe(site.bob, "r_search_group", {}, "||begin_line||||group_gid|| ||end_line||"), "10000 ");
+    const std::string forums = site.server.get("/forums").body;
+    EXPECT_HAS(forums, "href=\"/forums/10000\"");
+    EXPECT_HAS(forums, "Log in");
+    const std::string managed = site.ann.send("delete_groups", {{"cmd_admin_groups", "1"}, {"words", "Open"}}).body;
+    EXPECT_HAS(managed, "Deleted 0 group(s)");
+    EXPECT_HAS(managed, "gid=10000");
+}
+
 TEST(Subscriptions, CountWhatIsNewUntilHeEntersAndTellTheFrame) {
     group_site site;
     ASSERT_TRUE(site.start());
@@ -189,16 +206,16 @@ TEST(Members, WhoAreNobodyHaveNoAddress) {
     ASSERT_TRUE(site.start());
     const std::string gid = site.create(site.bob, "Offers");
     form_fields rows{{"gid", gid}};
-    for (const auto& [row, uid] : {std::pair("0", "1000"), {"1", "-10"}, {"2", "-3"}})
+    for (const auto& [row, uid] : {std::pair("0", "-3"), {"1", "1000"}, {"2", "-10"}})
         for (const auto& [name, value] : {std::pair("c_i_", "1"), {"c_hid_", "1"}, {"c_uid_", uid}, {"c_email_", "on"}})
             rows.emplace_back(std::string(name) + row, value);
     for (const char* row : {"0", "1", "2"})
         rows.emplace_back(std::string("c_user_email_") + row, std::string("a") + row + "@far.example");
     site.bob.send("r_members_set", rows);
     EXPECT_EQ(site.post(site.bob, gid, "Buy now"), "1");
-    ASSERT_TRUE(site.server.wait_for("work/email.que", "a2@far.example"));  // a contact's, who can be a member
-    EXPECT_LACKS(site.server.read("work/email.que"), "a0@far.example");
+    ASSERT_TRUE(site.server.wait_for("work/email.que", "a0@far.example"));  // a contact's, who can be a member
     EXPECT_LACKS(site.server.read("work/email.que"), "a1@far.example");
+    EXPECT_LACKS(site.server.read("work/email.que"), "a2@far.example");
 }
 
 TEST(Members, AreAddedFromTheSearchForUsersAndRemovedAgain) {

@@ -289,6 +289,26 @@ TEST(Moving, IsNoWayRoundAModeratorAndLosesNothingWhenItFails) {
     EXPECT_HAS(site.bob.visit(moved.header("Location")).body, "What you moved will appear when a moderator");
 }
 
+TEST(Moving, IsPostingWhereOthersModerate) {
+    group_site site;
+    ASSERT_TRUE(site.start());
+    const std::string open = site.create(site.ann, "Open"), own = site.create(site.bob, "Own");
+    site.post(site.bob, own, "First");
+    for (const int parent : {1, 2}) site.reply(site.bob, own, parent);
+    site.server.set("max_daily_posts_per_user 2\n");
+    ASSERT_TRUE(site.server.reload());
+
+    const auto move = [&](test_user& mover, int n) {
+        return site.probe(mover, "cmd_move_article", moving(own, n, open), "||moved_list||");
+    };
+    const std::string refusal = "You can only post 2 articles per day";
+    EXPECT_EQ(move(site.bob, 1), refusal);
+    EXPECT_EQ(site.listed(site.bob, open), "");
+    EXPECT_EQ(move(site.bob, 2), "2 3");
+    EXPECT_EQ(move(site.bob, 1), refusal);
+    EXPECT_EQ(move(site.ann, 1), "1");
+}
+
 TEST(Moving, ArticlesThatAnswerEachOtherDoNotGoRoundInARing) {
     group_site site;
     ASSERT_TRUE(site.start());

@@ -189,10 +189,12 @@ TEST(Members, OnlyAPersonCanBeEntered) {
     const std::string gid = site.create(site.bob, "Small talk");
     const auto enter = [&](const std::string& uid) {
         const form_fields row{{"gid", gid}, {"c_i_0", "1"}, {"c_hid_0", "1"}, {"c_uid_0", uid}, {"c_im_0", "on"}};
-        return site.bob.send("r_members_set", row).body + site.bob.send("r_members_adding", row).body;
+        const form_fields banned{{"gid", gid}, {"user_hid", "1"}, {"user_uid", uid}};
+        return site.bob.send("r_members_set", row).body + site.bob.send("r_members_adding", row).body +
+               site.bob.send("group_ban_user", banned).body;
     };
     for (const std::string uid : {"-2", "-100", "0", "77"})
-        EXPECT_EQ(count_of(enter(uid), "No such user (1:" + uid + ")"), 2) << uid;
+        EXPECT_EQ(count_of(enter(uid), "No such user (1:" + uid + ")"), 3) << uid;
     for (const std::string uid : {"-3", "3"}) EXPECT_LACKS(enter(uid), "No such user");
 }
 

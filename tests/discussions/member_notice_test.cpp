@@ -1,7 +1,10 @@
 #include "discussions/member_notice.h"
 
+#include <malloc.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+#include <filesystem>
 
 #include "discussions/ifile.h"
 #include "discussions/item_delete.h"
@@ -83,6 +86,7 @@ TEST_F(Notices, AnArticleGoesOutWithItsFilesAndIsMarkedAsSeen) {
               "Bob|Open|Third|Look\n|1-3");
     ASSERT_EQ(m.attachments.size(), 1u);
     EXPECT_EQ(m.attachments[0].size, 3);
+    EXPECT_EQ(std::filesystem::hard_link_count(file_ifile_n(open, params.fids[0])), 3u) << "two messages share it";
     EXPECT_TRUE(member_get_read(open, 1, carl, 3));
     EXPECT_EQ(sub_last_seen(carl, 1, open), 3);
 
@@ -187,6 +191,35 @@ TEST_F(Notices, ManyMembersAreServedInTurnsAndInOrder) {
     EXPECT_EQ(count_of(queue, "[Open] Spam"), 0);
     EXPECT_EQ(count_of(queue, "[Open] Two"), members);
     EXPECT_LT(queue.rfind("[Open] One"), queue.find("[Open] Two"));
+}
+
+TEST_F(Notices, WhatWaitsIsReadWhenItsTurnComes) {
+    std::vector<member_struct> records;
+    for (int i = 1; i <= 3'000; i++)
+        records.push_back({.hid = 0, .uid = -i, .email = "m" + std::to_string(i) + "@far.example", .sendmail = true});
+    write_members(dir.path(), open, records);
+    restart();
+    join(moderated, carl, {.moderator = true});
+    post(open);
+    put(moderated, "From: Sue\nSubject: Waits\n\ntext", by(0));
+    ASSERT_TRUE(item_set_accepted(moderated, 1));
+
+    const auto in_use = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+    const std::string megabyte(1 << 20, 'x');
+    const size_t before = in_use();
+    for (int i = 0; i < 10; i++) {
+        item_parameters with_file = by(bob);
+        with_file.fids = {ifile_add_bytes(moderated, megabyte, {.name = "a.txt", .content_type = "text/plain"})};
+        put(moderated, "From: Bob\nSubject: Large\n\ntext", with_file);
+    }
+    EXPECT_LT(in_use(), before + megabyte.size());
+
+    const std::vector<umsg> got = messages(carl);
+    ASSERT_EQ(got.size(), 11u);
+    EXPECT_EQ(got[0].subject + "|" + got[0].text, "Waits|text\n");
+    EXPECT_FALSE(umsg_get_request_moderate(got[0]));
+    ASSERT_EQ(got[10].attachments.size(), 1u);
+    EXPECT_EQ(got[10].attachments[0].size, std::ssize(megabyte));
 }
 
 TEST_F(Notices, AKilledServerGoesOnWhereItWas) {

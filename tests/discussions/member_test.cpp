@@ -303,6 +303,19 @@ TEST_F(Members, AnotherServerCannotBringUsersWithoutLimit) {
     EXPECT_TRUE(member_remove_deleted(open_gid) && joins(2, 11));
 }
 
+TEST_F(Members, ComingAndGoingDoesNotFillTheFile) {
+    const size_t before = members_dat().size();
+    for (int n = 0; n < 4; n++) {
+        if (n == 2) restart();
+        ASSERT_TRUE(member_local_default(open_gid, {1, bob}, {.sendmail = true}) && member_issub(open_gid, 1, bob));
+        ASSERT_TRUE(member_set_read(open_gid, 1, bob, 5, true));
+        ASSERT_TRUE(member_local_default(open_gid, {1, bob}, {.delete_it = true}) && !member_find(open_gid, 1, bob));
+    }
+    ASSERT_TRUE(member_local_default(open_gid, {1, bob}, {}));
+    EXPECT_FALSE(member_get_read(open_gid, 1, bob, 5)) << "he begins anew";
+    EXPECT_EQ(members_dat().size(), std::max<size_t>(before, 4) + 728);
+}
+
 TEST_F(Members, TheCleanUpDropsWhoLeftAndStaleMarks) {
     ASSERT_TRUE(member_local_default(open_gid, {2, 1}, {}) && member_set_read(open_gid, 2, 2, 6000, true));
     pass(100 * day_s);

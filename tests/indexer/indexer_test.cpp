@@ -81,7 +81,7 @@ TEST_F(Indexer, WritesAndRewritesItsFilesByteForByte) {
     process removing(command_line());
     ASSERT_TRUE(gone("expire.del") && gone("expire.do"));
     stop(removing);
-    EXPECT_EQ(read_file(path("words.fts")), from_hex("FFFFFFFF FFFFFFFF FFFF FFFF") + hello);
+    EXPECT_EQ(read_file(path("words.fts")), "");
     EXPECT_EQ(read_file(path("pointx.fts")), "");
     EXPECT_EQ(read_file(path("words_o.fts")), record);
 }

@@ -254,6 +254,24 @@ TEST(MailIn, AUserGroupIsToldWhenNotAllItsMembersHaveTheMail) {
     EXPECT_EQ(site.last_message_of(1).attachments.size(), 1u);
 }
 
+// Its sender would bring it again.
+TEST(MailIn, AConversationWhoseMailIsBeingDeliveredIsNotGivenUp) {
+    mail_site site("user_group_incoming_email true\nlog_actions on 10MB 2 flush\n");
+    ASSERT_TRUE(site.start() && site.bob.create());
+    test_user owner(site.server, "bob", desktop_client);
+    ASSERT_TRUE(owner.login());
+    owner.send("cmd_ugroup_save", {{"ugid", "0"}, {"ugroup_name", "Team"}, {"mv_1", "1:1:011111111:Bob"}});
+    std::vector<line_talk> open;
+    for (int i = 0; i < 11; i++) open.push_back(site.smtp());
+    open[0].say("MAIL FROM:<s@x>");
+    open[0].say("RCPT TO:<usergroup_1@x>");
+    open[0].say("DATA");
+    open[0].tell(letter(with_files_header, with_files("Hello", {std::string(5'000'000, 'x')})) + "\n.");
+    ASSERT_TRUE(site.server.wait_for("log/actions.log", "Received Email"));
+    EXPECT_TRUE(connection::to(site.smtp_port, "127.0.0.8").read_line().starts_with("220"));
+    EXPECT_EQ(open[0].hear(), delivered);
+}
+
 TEST(MailIn, AMailToAGroupGoesOutToItsMembersWhoCanAnswerAndLeave) {
     mail_site site("smtp_from_append (by mail)\n");
     write_members(

@@ -91,6 +91,19 @@ TEST_F(MailOut, ATemporaryRefusalHoldsUpNobodyElseAndIsTriedAgainAfterTenSeconds
     EXPECT_EQ(relay.mails().size(), 2u);
 }
 
+TEST_F(MailOut, ARelayThatHasHadEnoughForNowIsGivenARestAlsoByTheMailsOfOneSender) {
+    constexpr const char* refused = "RCPT TO:<m";
+    relay.answer(refused, "450 no more in this hour", 20);
+    ASSERT_TRUE(server.start());
+    std::string list;
+    for (int n = 0; n < 30; n++) list += record("list@x.test", "m" + std::to_string(n) + "@y.test");
+    queue(list);
+    ASSERT_TRUE(relay.wait_for("@y.test"));
+    const lines said = relay.commands();
+    const auto second_call = std::find(said.begin() + 1, said.end(), "(connect)");
+    EXPECT_EQ(std::count_if(said.begin(), second_call, [&](auto& each) { return each.starts_with(refused); }), 20);
+}
+
 TEST_F(MailOut, OneOverWhoseMailsTheRelayHangsUpHoldsUpNobodyElse) {
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann"), eve(server, "eve");
@@ -305,6 +318,20 @@ TEST_F(MailOut, AHugeMailGoesWholeAtTheRelaysPaceWhileRequestsAreServed) {
     EXPECT_EQ(second.read_all(), "");
     EXPECT_TRUE(relay.wait_for("<c@y.test>"));
     EXPECT_TRUE(relay.wait_for("<b@y.test>").body() == body);
+}
+
+TEST_F(MailOut, WhatARelayHasSaidBeforeTheQuestionRefusesNoMail) {
+    listener hasty;
+    server.set("smtp_host 127.0.0.1:" + std::to_string(hasty.port()) + "\n");
+    server.write(queue_file, record("a@x.test", "b@y.test"));
+    ASSERT_TRUE(server.start());
+    connection smtp = hasty.accept();
+    smtp.send("220 hi\r\n250 ok\r\n250 ok\r\n550 no such user\r\n250 ok\r\n");
+    for (const char* command : {"HELO ", "MAIL ", "RCPT "}) {
+        EXPECT_TRUE(smtp.read_line().starts_with(command)) << command;
+        smtp.send("250 ok\r\n");
+    }
+    EXPECT_EQ(smtp.read_line(), "DATA\r\n");
 }
 
 TEST_F(MailOut, ARelayWhoseLineHasNoEndIsLeftWithoutAWord) {

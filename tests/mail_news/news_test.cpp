@@ -349,10 +349,11 @@ TEST(News, RepliesLargerThanTheOutputLimitArriveWhole) {
     constexpr int count = 1200;
     for (int n = 2; n <= count; n++) ASSERT_EQ(talk.post(article("Number " + std::to_string(n))), posted);
 
-    talk.tell("GROUP local.test\nBODY 1\nXOVER 1-\nLISTGROUP\nQUIT");
+    talk.tell("GROUP local.test\nBODY 1\nXOVER 1-\nXHDR subject 1-\nLISTGROUP\nQUIT");
     const std::string all = talk.peer.read_all();
     EXPECT_EQ(count_of(all, "A line of the essay\r\n"), 4500);
     EXPECT_EQ(count_of(all, "\tXref: "), count);
+    EXPECT_EQ(count_of(all, " Number "), count - 1);
     EXPECT_TRUE(all.ends_with("\r\n1199\r\n1200\r\n.\r\n205 Goodbye\r\n"));
 }
 

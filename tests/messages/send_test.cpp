@@ -240,6 +240,26 @@ TEST(Sending, AnotherServerSpeaksOnlyForItsOwnUsers) {
     EXPECT_HAS(server.read("users/u0/3/m0/m0.dat"), "|" + many + "|" + many + "|" + many + "|");
 }
 
+TEST(Sending, AnotherServerAsksForAVerdictOnlyOnItsOwnArticles) {
+    message_site site;
+    site.server.write("hosts.dat", "7 127.0.0.1 127.0.0.1 9 /parlevo \n");
+    ASSERT_TRUE(site.start());
+    for (const std::string group_hid : {"7", "1"})
+        site.server.post({{"cmd", "host_cmd"},
+                          {"host_cmd", "send_message"},
+                          {"host_id", "7"},
+                          {"fromuid", "5"},
+                          {"touid", "2"},
+                          {"real_to_hid", group_hid},
+                          {"real_to_uid", "4"},
+                          {"real_to_group", "-9"},
+                          {"message", "Somebody knows your password. Reject it?"},
+                          {"request_moderate", "1"}});
+    EXPECT_HAS(opened(site.bob, 1), "name=\"cmd_set_accepted\"");
+    EXPECT_HAS(opened(site.bob, 2), "Somebody knows your password");
+    EXPECT_LACKS(site.bob.last.body, "name=\"cmd_set_accepted\"");
+}
+
 // What one server tells another of a message, less "cmd", "host_cmd" and "host_id".
 const std::string told =
     "fromhid=1&fromuid=3&from_display=Carl&from_username=carl%40x%2Etest&touid=3&is_ugroup=0&to_filter=2&"
@@ -305,6 +325,21 @@ TEST(Sending, WhoHasTooManyUnderWayIsToldToTryLaterAndNobodyElseIs) {
     EXPECT_HAS(write_to(bob, "ann", "Hello"), "Sent to Ann");
     asked.clear();
     EXPECT_TRUE(eventually([&] { return contains(write_to(cid, "ann", "Again"), "delivery 1"); }));
+}
+
+TEST(Sending, GuestsBehindAProxyDoNotUseUpEachOthersMails) {
+    const test_relay relay;
+    message_site site(relay.settings() + "guest_logins 5\nmax_user_email_out 1\n");
+    ASSERT_TRUE(site.start());
+    for (const char* address : {"10.0.0.1", "10.0.0.2"}) {
+        test_user guest(site.server, "guest");
+        guest.password = "";
+        guest.address = "127.0.0.2";
+        guest.extra_headers = str_format("X-Forwarded-For: %s\r\n", address);
+        ASSERT_TRUE(guest.login());
+        EXPECT_HAS(write_to(guest, "x@far.example", "Hello"), "Sent to email account") << address;
+        EXPECT_HAS(write_to(guest, "x@far.example", "Hello"), "Guests can send only 1 e-mails a day") << address;
+    }
 }
 
 TEST(Sending, MailGoesOutOnlyUnderTheSendersOwnAddress) {

@@ -131,6 +131,29 @@ TEST_F(Email, WhatWaitsLeavesRoomForOtherSendersAndAlwaysForTheSystem) {
     EXPECT_TRUE(email_message("a@x", "b@x", "s", "text"));
 }
 
+TEST_F(Email, ACheckOfAllCopiesHoldsUntilTheLastIsQueued) {
+    constexpr int ann = 1, copies = 100;
+    write_file(queue, "");
+    int64_t most = int64_t{1} << 40;
+    while (mail_room_check(ann, most)) most -= most / 100 + 1;
+    const int64_t bytes = most * 96 / 100 / copies;  // others may use the disk meanwhile
+    for (int n = 0; n < copies; n++) {
+        ASSERT_FALSE(mail_room_check(ann, bytes)) << "copy " << n;
+        mail_room_take(ann, n * bytes, bytes);
+        std::filesystem::resize_file(queue, (n + 1) * bytes);  // it takes no disk
+    }
+}
+
+TEST_F(Email, MailsThatHaveGoneTakeNoRoomThoughTheQueueNeverEnds) {
+    ASSERT_TRUE(email_message("a@x", "b@x", "s", "text"));
+    ASSERT_TRUE(email_getone());
+    constexpr int64_t huge = int64_t{5} << 30;
+    std::filesystem::resize_file(queue, huge);
+    EXPECT_TRUE(mail_room_check(1, 1));
+    email_write_upto(huge - 1);
+    EXPECT_FALSE(mail_room_check(1, 1));
+}
+
 TEST_F(Email, TheAccountsOfOneAddressShareItsPartOfTheRoom) {
     constexpr int ann = 1, bob = 2;
     constexpr int64_t huge = int64_t{1} << 50;

@@ -102,6 +102,25 @@ TEST_F(UserGroupStore, GivesAStrangerTheDefaultRightsOnlyInAGroupThatHeCanFind) 
     EXPECT_FALSE(ugroup_can_send_to(7, 1, 2)) << "a member has his own rights";
 }
 
+TEST_F(UserGroupStore, KnowsAtOnceWhoHasComeAndGone) {
+    write_file(members_path(), "5\n1:3:1:Bob\n2:2:1:Far\n1:2:1:Ann\n");
+    start_with(head + sales);
+    const auto are_members = [] {
+        std::string uids;
+        for (int uid = 1; uid <= 4; uid++)
+            if (ugroup_is_member(7, 1, uid, true)) uids += std::to_string(uid);
+        return uids;
+    };
+    EXPECT_EQ(are_members(), "23");
+    umember_list list = *ugroup_members_get(7);
+    list.find(1, 2)->flags |= umember_flag::deleted;
+    list.add(umember_create(1, 4, "Cid", umember_flag::receive));
+    ASSERT_TRUE(umembers_save(7, list));
+    EXPECT_EQ(are_members(), "34");
+    ASSERT_TRUE(umembers_save(7, {}));
+    EXPECT_EQ(are_members(), "");
+}
+
 TEST(UserGroupFilters, PassTheirStatesOnly) {
     const char* passes[] = {"12345", "2", "23", "3", "13", "1", ""};  // offline, online, idle, online now, unknown
     for (int filter = 0; filter < 7; filter++)

@@ -54,6 +54,18 @@ TEST_F(FriendLists, TheLongAbsentAreHiddenUntilTheyComeBackOrAreWrittenTo) {
     EXPECT_EQ(names(user_get_sorted_friends(1, true)), "bob carl dora emma ");
 }
 
+TEST_F(FriendLists, AnotherServersUserWhoHidesFromOursStaysOnThem) {
+    add(2, "bob");
+    Uinf hidden = record(5, "carl", 2);
+    uinfo_setf(hidden, user_flag::deleted, true);  // as his server tells it
+    ASSERT_TRUE(uinfo_save(hidden, false));
+    const friend_list list{{.hid = 1, .uid = 2, .display = "bob"},
+                           {.hid = 1, .uid = 9, .display = "gone"},
+                           {.hid = 2, .uid = 5, .display = "carl"}};
+    ASSERT_TRUE(user_friends_write(1, list));
+    EXPECT_EQ(names(user_friends_begin(1)), "bob carl ");
+}
+
 TEST_F(FriendLists, NobodyIsIgnoredWhileTheSiteForbidsIt) {
     ASSERT_TRUE(
         user_ignore_change(1, [](friend_list& list) { friends_list_add(list, 1, outside_uid, "", "s@x.example"); }));

@@ -397,6 +397,25 @@ TEST_F(Pop3, AGreetingOfTwoLinesLetsNobodyInWithAWrongPassword) {
     }
 }
 
+TEST_F(Pop3, AnErrorBehindWhichItHangsUpIsThatOfThePasswordOrOfTheLeave) {
+    const auto serve_and_hang_up = [&](const std::vector<std::string>& replies) {
+        connection client = pop.accept();
+        for (const std::string& reply : replies)
+            if (client.send(reply + "\r\n") && reply.starts_with('+')) client.read_line();
+    };
+    ASSERT_TRUE(server.start());
+    connection ann = begin_login("ann", "guess");
+    serve_and_hang_up({"+OK hi", "+OK welcome", "+OK", "-ERR wrong"});  // the second line came late
+    serve_and_hang_up({"+OK hi\r\n+OK welcome", "+OK", "-ERR wrong"});
+    EXPECT_TRUE(contains(outcome(ann), "server said: -ERR wrong"));
+
+    ASSERT_EQ(server.stop(), 0);
+    ASSERT_TRUE(server.start());
+    connection bob = begin_login("bob", "pondfox");
+    for (int n = 0; n < 2; n++) serve_and_hang_up({"+OK hi", "+OK", "+OK", "-ERR some mails were not removed"});
+    EXPECT_EQ(outcome(bob), "in");
+}
+
 TEST_F(Pop3, AnAcceptedPasswordCountsHoweverTheServerTakesItsLeave) {
     ASSERT_TRUE(server.start());
     const std::pair<std::vector<std::string>, const char*> cases[] = {

@@ -242,10 +242,19 @@ TEST_F(Table, ACompactionThatIsHeldUpIsGivenUpBeforeTheFileFillsTheDisk) {
     expect_the_file_to_hold_the_table();
 }
 
+TEST_F(Table, ALongLineThatGrowsByAFewBytesAtATimeSeldomMoves) {
+    const Uinf& ann = add(1, "ann");
+    ASSERT_TRUE(change(ann, "certificate", std::string(9000, 'c')));
+    const size_t before = users_dat().size();
+    for (size_t bytes = 10; bytes < 900; bytes += 10) ASSERT_TRUE(change(ann, "hello", std::string(bytes, 'x')));
+    EXPECT_EQ(users_dat().size(), before);
+    expect_the_file_to_hold_the_table();
+}
+
 TEST_F(Table, WhatLinesLeaveBehindAsTheyGrowDoesNotWaitForTheNight) {
-    for (int uid = 1; uid <= 25; uid++) {
+    for (int uid = 1; uid <= 1500; uid++) {
         const Uinf& user = add(uid, "u" + std::to_string(uid));
-        for (size_t bytes = 0; bytes < 9900; bytes += 12)
+        for (size_t bytes = 1000; bytes < 9900; bytes += bytes / 8 + 50)
             ASSERT_TRUE(change(user, "certificate", std::string(bytes, 'c')));
         while (users_clean_continue()) {
         }

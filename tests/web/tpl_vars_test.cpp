@@ -112,6 +112,13 @@ TEST_F(TemplateVariables, ALinkCannotPutMarkupOrAddressesIntoAPage) {
     EXPECT_EQ(tpl_get("title"), "");
 }
 
+// A page may write it in a row for each of somebody's thousand friends.
+TEST_F(TemplateVariables, ALinkCannotGiveAPageALongValue) {
+    load("");
+    tpl_set_input("title", std::string(999, 'a') + "\u00fc");
+    EXPECT_EQ(tpl_get("title"), std::string(999, 'a'));
+}
+
 TEST_F(TemplateVariables, ModifiersReshapeAnotherVariable) {
     load("");
     tpl_set("text", "<a \"b\">\n&");
