@@ -309,7 +309,7 @@ TEST_F(Members, ComingAndGoingDoesNotFillTheFile) {
         if (n == 2) restart();
         ASSERT_TRUE(member_local_default(open_gid, {1, bob}, {.sendmail = true}) && member_issub(open_gid, 1, bob));
         ASSERT_TRUE(member_set_read(open_gid, 1, bob, 5, true));
-        ASSERT_TRUE(member_local_default(open_gid, {1, bob}, {.delete_it = true}) && !member_find(open_gid, 1, bob));
+        ASSERT_TRUE(member_local(open_gid, {1, bob}, {.delete_it = true}, {}) && !member_find(open_gid, 1, bob));
     }
     ASSERT_TRUE(member_local_default(open_gid, {1, bob}, {}));
     EXPECT_FALSE(member_get_read(open_gid, 1, bob, 5)) << "he begins anew";
