@@ -112,7 +112,7 @@ class Installer(PeerTest):
     def test_an_installed_site_works_in_a_browser(self):
         from harness import Visitor
         self.install()
-        ann = Visitor(SimpleNamespace(url=f"http://127.0.0.1:{PORT}"), 1280)
+        ann = Visitor(SimpleNamespace(url=f"http://127.0.0.1:{PORT}", cookies={}), 1280)
         self.addCleanup(ann.driver.close)
         ann.open()
         ann.follow("Create an account")
