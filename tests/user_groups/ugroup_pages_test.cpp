@@ -48,7 +48,7 @@ TEST_F(UserGroups, AreStoredAndToldToTheirMembers) {
 }
 
 TEST_F(UserGroups, TakeNobodyWithoutAnAccount) {
-    save(ann, 0, "Sales", {"2:010000000", "77:010000000"});
+    save(ann, 0, "Sales", {"2:010000000", "77:010000000"}, {{"mv_8", "7:8:010000000:Of no server"}});
     ann.send("r_ugroup_adding", {{"ugid", "1"}, {"c_i_1", "on"}, {"c_hid_1", "1"}, {"c_uid_1", "78"}});
     EXPECT_EQ(members(), "5\n1:0:1:New Members\n1:1:12606:Ann\n1:2:1:U2\n");
 }
