@@ -296,6 +296,50 @@ void talk_free_one(int id) {
     if (!is_self_talk(t)) talk_save_history_one({t, partner_side});
 }
 
+// ---- As time passes
+
+// Goes in turns through all talks, as there may be very many.
+struct talk_round {
+    void (*look_at)(talk& t);  // and perhaps end it
+    int next_id = 0;           // 0: it is not on its way
+};
+
+bool round_continue(talk_round& round, const turn& time) {
+    auto next = talks.lower_bound(round.next_id);
+    while (next != talks.end()) {
+        round.next_id = next->first + 1;
+        round.look_at(next->second);
+        next = talks.lower_bound(round.next_id);
+        if (next != talks.end() && time.is_over()) return true;
+    }
+    round.next_id = 0;
+    return false;
+}
+
+// One that is still on its way goes on instead.
+void round_begin(talk_round& round) {
+    if (round.next_id == 0) turns_begin([&round](const turn& time) { return round_continue(round, time); });
+}
+
+void say_who_is_silent(talk& t) {
+    for (const int index : {starter_side, partner_side}) {
+        talk_side& side = t.sides[index];
+        const int silent_s = int(time_now() - side.last_access);
+        if (side.listening || !side.present || silent_s <= ini_get_time(setting::chat_timeout)) continue;
+        side.present = false;
+        add_notice({t, index}, [&](const char* name) {
+            if (!t.sides[1 - index].has_client) return lang_stringf("[%s is probably no longer here]", name);
+            return lang_stringf("[%s is probably no longer here (they haven't requested an update for %d seconds)]",
+                                name, silent_s);
+        });
+    }
+}
+
+void end_if_idle(talk& t) {
+    const bool is_heard = t.sides[starter_side].listening || t.sides[partner_side].listening;
+    if (!is_heard && t.last_activity <= time_now() - idle_limit_s) talk_free_one(t.id);
+}
+
 }  // namespace
 
 // ---- Beginning
@@ -530,29 +574,13 @@ void talk_tell_state(int hid, int uid, int state) {
 // ---- For the timers and the shutdown
 
 void talk_check_present() {
-    const time_t now = time_now();
-    for (auto& [id, t] : talks) {
-        for (const int index : {starter_side, partner_side}) {
-            talk_side& side = t.sides[index];
-            const int silent_s = int(now - side.last_access);
-            if (side.listening || !side.present || silent_s <= ini_get_time(setting::chat_timeout)) continue;
-            side.present = false;
-            add_notice({t, index}, [&](const char* name) {
-                if (!t.sides[1 - index].has_client) return lang_stringf("[%s is probably no longer here]", name);
-                return lang_stringf("[%s is probably no longer here (they haven't requested an update for %d seconds)]",
-                                    name, silent_s);
-            });
-        }
-    }
+    static talk_round round{say_who_is_silent};
+    round_begin(round);
 }
 
 void talk_idle() {
-    const time_t limit = time_now() - idle_limit_s;
-    std::vector<int> over;
-    for (const auto& [id, t] : talks)
-        if (t.last_activity <= limit && !t.sides[starter_side].listening && !t.sides[partner_side].listening)
-            over.push_back(id);
-    for (const int id : over) talk_free_one(id);
+    static talk_round round{end_if_idle};
+    round_begin(round);
 }
 
 void talk_free_all() {

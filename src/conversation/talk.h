@@ -11,6 +11,8 @@
 #include <string_view>
 #include <vector>
 
+#include "web/turns.h"
+
 struct chan;
 
 constexpr size_t talk_max_before_split = 19'000;  // bytes; a longer transcript becomes an attachment

@@ -46,6 +46,18 @@ TEST_F(TalkTimers, SilenceIsToldOnceAndEndsTheTalkAfterHalfAnHour) {
     talk_tell_state(1, bob, presence_online);
 }
 
+TEST_F(TalkTimers, ManyTalksEndInTurns) {
+    constexpr int many = 400;
+    for (int n = 0; n < many; n++) talk_add(begin(), 1, bob, 0, "hello");
+    const int last = vars.last_talk_id;
+    pass(1800);
+    for (int twice = 0; twice < 2; twice++) talk_idle();
+    EXPECT_TRUE(talk_exists(last));
+    finish_turns();
+    EXPECT_FALSE(talk_exists(last));
+    EXPECT_EQ(ids().size(), size_t(many));
+}
+
 TEST_F(TalkTimers, NoWayLeadsBackToOneWhoseWindowIsClosed) {
     const int id = begin();
     talk_add(id, 1, bob, 0, "hello");
