@@ -118,6 +118,16 @@ TEST_F(UserGroups, AreFoundJoinedAndReceivedFromByChoice) {
     EXPECT_HAS(opened(bob, 1), "Tonight at eight");
 }
 
+TEST_F(UserGroups, AreNotJoinedByALink) {
+    save(ann, 0, "Chess club", {"0:011100000"}, {{"non_members_can_find", "on"}});
+    const std::string before = members();
+    bob.extra_headers = "User-Agent: Mozilla/5.0\r\nSec-Fetch-Site: same-origin\r\n";
+    bob.get("cmd=cmd_get_ugroup&join=1&hid=1&ugid=1");
+    EXPECT_EQ(members(), before);
+    bob.send("cmd_get_ugroup", {{"join", "1"}, {"hid", "1"}, {"ugid", "1"}});
+    EXPECT_HAS(members(), ":Bob\n");
+}
+
 TEST_F(UserGroups, MakeFriendsAndRestrictWhenTheyAskForIt) {
     save(ann, 0, "Class", {"2:011000000", "3:011000000"},
          {{"is_add_friends", "1"},
