@@ -558,8 +558,14 @@ void talk_decline(int id, int hid, int uid) {
     of->side().left = true;
 }
 
-void talk_end_all_of(int hid, int uid) {
-    while (talks_of_user.contains({hid, uid})) talk_free_one(*talks_of_user.at({hid, uid}).begin());
+turn_work talk_end_all_of(int hid, int uid) {
+    return [id = member_id{hid, uid}](const turn& now) {
+        for (auto his = talks_of_user.find(id); his != talks_of_user.end(); his = talks_of_user.find(id)) {
+            talk_free_one(*his->second.begin());
+            if (now.is_over()) return true;
+        }
+        return false;
+    };
 }
 
 void talk_tell_state(int hid, int uid, int state) {

@@ -94,7 +94,7 @@ void talk_set_listening(int id, int hid, int uid, chan& c);
 void talk_lost_connection(int id, int hid, int uid, const chan& c);  // unless he listens on another by now
 int talk_leave(int id, int hid, int uid);                            // the message id of his transcript; 0 for none
 void talk_decline(int id, int hid, int uid);
-void talk_end_all_of(int hid, int uid);
+[[nodiscard]] turn_work talk_end_all_of(int hid, int uid);
 void talk_tell_state(int hid, int uid, int state);  // his presence has changed
 
 // ---- For the timers and the shutdown

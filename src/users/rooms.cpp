@@ -213,7 +213,9 @@ void online_leave_everywhere(int hid, int uid) {
     for (const auto& [gid, room] : rooms)
         if (room.by_id.contains({hid, uid})) gids.push_back(gid);
     for (const int gid : gids) depart(gid, {hid, uid}, {});
+}
 
+void online_write_transcripts(int hid, int uid) {
     const auto others = std::ranges::stable_partition(
         departures, [=](const departure& left) { return left.member.hid == hid && left.member.uid == uid; });
     for (auto his = others.begin() - departures.begin(); his > 0; his--) finish_next();

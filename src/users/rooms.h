@@ -43,7 +43,8 @@ std::optional<int> online_enter(int gid, int hid, int uid, std::string_view disp
                                 chan* push_chan, bool shows_users);
 // `then`, perhaps only later, gets the message id of his transcript; 0 for none.
 void online_leave(int gid, int hid, int uid, std::function<void(int transcript)> then = {});
-void online_leave_everywhere(int hid, int uid);  // and has all his transcripts when this returns
+void online_leave_everywhere(int hid, int uid);
+void online_write_transcripts(int hid, int uid);  // those of rooms that he has left, and has not got yet
 // Now and then: those without a connection who were silent for chat_timeout leave, and, in turns, those who may not be
 // there.
 void online_trim(bool (*may_enter)(int gid, int hid, int uid) = nullptr);
