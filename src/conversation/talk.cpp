@@ -34,7 +34,8 @@ namespace {
 
 constexpr int highest_id = 1'000'000'000;
 constexpr size_t window_lines = 5;
-constexpr size_t talk_max_history = 999'000;  // bytes
+constexpr size_t talk_max_history = 999'000;      // bytes
+constexpr size_t max_all_histories = 64'000'000;  // of all talks
 constexpr size_t heading_max_bytes = 200;
 constexpr int idle_limit_s = 1800;
 constexpr int max_begun = 100;   // by one user; those in which others have asked him do not count
@@ -124,13 +125,41 @@ void push_change(const talk& t, const talk_side& window, int number, std::string
         if (side.listening) cmd_send_talk_one(*side.listening, t.id, window, number, text);
 }
 
+struct {
+    std::set<std::pair<size_t, int>> by_size;  // with the ids of their talks
+    size_t bytes = 0;
+} histories;
+
+void forget_history(const talk& t) {
+    histories.by_size.erase({t.history.size(), t.id});
+    histories.bytes -= t.history.size();
+}
+
+void note_history(const talk& t) {
+    histories.by_size.insert({t.history.size(), t.id});
+    histories.bytes += t.history.size();
+}
+
+// Dots take the place of its older half, up to the end of a line with all that is set in below it.
+void shorten_history(talk& t) {
+    size_t end = t.history.find('\n', t.history.size() / 2);
+    while (t.history.compare(end + 1, 2, "  ") == 0) end = t.history.find('\n', end + 1);
+    forget_history(t);
+    t.history = "...\n" + t.history.substr(end + 1);
+    note_history(t);
+}
+
 // What follows a line end is set in, or it could pass for a line that somebody else has said.
 void add_to_history(talk& t, std::string_view text) {
     const std::string lines = str_replace(str_replace(text, "\r\n", "\n"), "\r", "\n");
     const std::string entry = str_replace(lines, "\n", "\n  ") + "\n";
     const auto& [first, second] = t.sides;
     gmsg(log_id::talk, "%d:Users %d:%d & %d:%d:%s", t.id, first.hid, first.uid, second.hid, second.uid, entry.c_str());
-    if (t.history.size() + entry.size() < talk_max_history) t.history += entry;
+    if (t.history.size() + entry.size() >= talk_max_history) return;
+    forget_history(t);
+    t.history += entry;
+    note_history(t);
+    while (histories.bytes > max_all_histories) shorten_history(talks.at(histories.by_size.rbegin()->second));
 }
 
 void show_line(const seat& by, std::string_view text, bool is_notice) {
@@ -286,6 +315,7 @@ void talk_free_one(int id) {
     auto taken = talks.extract(id);
     if (!taken) return;
     talk& t = taken.mapped();
+    forget_history(t);
     for (const talk_side& side : t.sides) {
         const member_id user{side.hid, side.uid};
         talks_of_user[user].erase(id);

@@ -58,6 +58,24 @@ TEST_F(TalkTimers, ManyTalksEndInTurns) {
     EXPECT_EQ(ids().size(), size_t(many));
 }
 
+TEST_F(TalkTimers, WhenAllHistoriesAreTooLongTheLongestLosesItsOldestLines) {
+    const auto transcript = [](int id) {
+        const umsg message = umsg_read(bob, talk_leave(id, 1, bob)).value();
+        return message.attachments.empty() ? message.text : read_file(file_user_attachment_name(bob, message.mid, 0));
+    };
+    const int brief = begin();
+    talk_add(brief, 1, bob, 0, "first");
+    int last = 0;
+    for (int n = 0; n < 75; n++) {
+        last = begin();
+        for (const std::string& text : {std::string("first"), std::string(900'000, 'x'), std::string("last\nof all")})
+            talk_add(last, 1, bob, 0, text);
+    }
+    const std::string whole = transcript(brief), shortened = transcript(last - 1);
+    EXPECT_TRUE(contains(whole, "Bob: first\n")) << whole;
+    EXPECT_TRUE(contains(shortened, "\n\n...\nBob: last\n  of all\n")) << shortened.substr(0, 1000);
+}
+
 TEST_F(TalkTimers, NoWayLeadsBackToOneWhoseWindowIsClosed) {
     const int id = begin();
     talk_add(id, 1, bob, 0, "hello");
