@@ -2,8 +2,8 @@
 //
 // Each side has a window of its last lines and what it is typing; both sides' lines go into one history, which each
 // gets as a transcript when he leaves or the talk ends. When all histories together become too long, the longest loses
-// its oldest lines. A participant is named by host id and user id. For a talk that
-// does not exist, or somebody who is not in it, nothing happens and the result is false or empty.
+// its oldest lines. A participant is named by host id and user id. For a talk that does not exist, or somebody who is
+// not in it, nothing happens and the result is false or empty.
 // Reading counts as being there. cmd_talk.cpp has the pages, cmd_talk_start.cpp the requests.
 #pragma once
 
