@@ -18,6 +18,7 @@
 #include "users/friends.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"
@@ -325,7 +326,8 @@ void cmd_ugroup_show(chan& c, int ugid, bool saved, bool admin) {
 
 void cmd_get_ugroup(chan& c, bool admin) {
     if (!admin && !ugroup_feature_check()) return;
-    if (form_def("join") && cur.user.local && form_find_int("hid") == host_id() && !cmd_ugroup_join2(c)) return;
+    const bool joins = form_def("join") && cur.user.local && form_find_int("hid") == host_id();
+    if (joins && !(own_form_check() && cmd_ugroup_join2(c))) return;
     cmd_ugroup_show(c, form_find_int("ugid"), false, admin);
 }
 

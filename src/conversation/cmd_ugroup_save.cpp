@@ -8,6 +8,7 @@
 #include "base/lib_text.h"
 #include "conversation/cmd_ugroup.h"
 #include "core/kalto_alert.h"
+#include "hosts/hosts.h"
 #include "user_groups/ugroup_rights.h"
 #include "user_groups/ugroup_sync.h"
 #include "users/friends.h"
@@ -74,11 +75,12 @@ member_row numbered_row(int n) {
     return row;
 }
 
-// Of our users only those who have an account, or who are in the group from when they had one.
+// Of our users only those who have an account, of others those of a server that we know, and who is in the group from
+// when that was so.
 bool can_be_in(const umember_list& list, const member_row& row) {
-    const bool is_our_user = row.hid == host_id() && row.uid > 0;
-    return names_a_member(row) &&
-           (!is_our_user || uinfo_find(row.hid, row.uid) || list.find(row.hid, row.uid, row.display));
+    const bool is_ours = row.hid == host_id();
+    const bool is_there = row.uid <= 0 || (is_ours ? uinfo_find(row.hid, row.uid) != nullptr : hosts_exists(row.hid));
+    return names_a_member(row) && (is_there || list.find(row.hid, row.uid, row.display));
 }
 
 std::vector<member_row> form_rows(const umember_list& list) {

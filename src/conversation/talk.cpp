@@ -34,7 +34,8 @@ namespace {
 
 constexpr int highest_id = 1'000'000'000;
 constexpr size_t window_lines = 5;
-constexpr size_t talk_max_history = 999'000;  // bytes
+constexpr size_t talk_max_history = 999'000;      // bytes
+constexpr size_t max_all_histories = 64'000'000;  // of all talks
 constexpr size_t heading_max_bytes = 200;
 constexpr int idle_limit_s = 1800;
 constexpr int max_begun = 100;   // by one user; those in which others have asked him do not count
@@ -124,13 +125,41 @@ void push_change(const talk& t, const talk_side& window, int number, std::string
         if (side.listening) cmd_send_talk_one(*side.listening, t.id, window, number, text);
 }
 
+struct {
+    std::set<std::pair<size_t, int>> by_size;  // with the ids of their talks
+    size_t bytes = 0;
+} histories;
+
+void forget_history(const talk& t) {
+    histories.by_size.erase({t.history.size(), t.id});
+    histories.bytes -= t.history.size();
+}
+
+void note_history(const talk& t) {
+    histories.by_size.insert({t.history.size(), t.id});
+    histories.bytes += t.history.size();
+}
+
+// Dots take the place of its older half, up to the end of a line with all that is set in below it.
+void shorten_history(talk& t) {
+    size_t end = t.history.find('\n', t.history.size() / 2);
+    while (t.history.compare(end + 1, 2, "  ") == 0) end = t.history.find('\n', end + 1);
+    forget_history(t);
+    t.history = "...\n" + t.history.substr(end + 1);
+    note_history(t);
+}
+
 // What follows a line end is set in, or it could pass for a line that somebody else has said.
 void add_to_history(talk& t, std::string_view text) {
     const std::string lines = str_replace(str_replace(text, "\r\n", "\n"), "\r", "\n");
     const std::string entry = str_replace(lines, "\n", "\n  ") + "\n";
     const auto& [first, second] = t.sides;
     gmsg(log_id::talk, "%d:Users %d:%d & %d:%d:%s", t.id, first.hid, first.uid, second.hid, second.uid, entry.c_str());
-    if (t.history.size() + entry.size() < talk_max_history) t.history += entry;
+    if (t.history.size() + entry.size() >= talk_max_history) return;
+    forget_history(t);
+    t.history += entry;
+    note_history(t);
+    while (histories.bytes > max_all_histories) shorten_history(talks.at(histories.by_size.rbegin()->second));
 }
 
 void show_line(const seat& by, std::string_view text, bool is_notice) {
@@ -286,6 +315,7 @@ void talk_free_one(int id) {
     auto taken = talks.extract(id);
     if (!taken) return;
     talk& t = taken.mapped();
+    forget_history(t);
     for (const talk_side& side : t.sides) {
         const member_id user{side.hid, side.uid};
         talks_of_user[user].erase(id);
@@ -294,6 +324,50 @@ void talk_free_one(int id) {
     }
     talk_save_history_one({t, starter_side});
     if (!is_self_talk(t)) talk_save_history_one({t, partner_side});
+}
+
+// ---- As time passes
+
+// Goes in turns through all talks, as there may be very many.
+struct talk_round {
+    void (*look_at)(talk& t);  // and perhaps end it
+    int next_id = 0;           // 0: it is not on its way
+};
+
+bool round_continue(talk_round& round, const turn& time) {
+    auto next = talks.lower_bound(round.next_id);
+    while (next != talks.end()) {
+        round.next_id = next->first + 1;
+        round.look_at(next->second);
+        next = talks.lower_bound(round.next_id);
+        if (next != talks.end() && time.is_over()) return true;
+    }
+    round.next_id = 0;
+    return false;
+}
+
+// One that is still on its way goes on instead.
+void round_begin(talk_round& round) {
+    if (round.next_id == 0) turns_begin([&round](const turn& time) { return round_continue(round, time); });
+}
+
+void say_who_is_silent(talk& t) {
+    for (const int index : {starter_side, partner_side}) {
+        talk_side& side = t.sides[index];
+        const int silent_s = int(time_now() - side.last_access);
+        if (side.listening || !side.present || silent_s <= ini_get_time(setting::chat_timeout)) continue;
+        side.present = false;
+        add_notice({t, index}, [&](const char* name) {
+            if (!t.sides[1 - index].has_client) return lang_stringf("[%s is probably no longer here]", name);
+            return lang_stringf("[%s is probably no longer here (they haven't requested an update for %d seconds)]",
+                                name, silent_s);
+        });
+    }
+}
+
+void end_if_idle(talk& t) {
+    const bool is_heard = t.sides[starter_side].listening || t.sides[partner_side].listening;
+    if (!is_heard && t.last_activity <= time_now() - idle_limit_s) talk_free_one(t.id);
 }
 
 }  // namespace
@@ -514,8 +588,14 @@ void talk_decline(int id, int hid, int uid) {
     of->side().left = true;
 }
 
-void talk_end_all_of(int hid, int uid) {
-    while (talks_of_user.contains({hid, uid})) talk_free_one(*talks_of_user.at({hid, uid}).begin());
+turn_work talk_end_all_of(int hid, int uid) {
+    return [id = member_id{hid, uid}](const turn& now) {
+        for (auto his = talks_of_user.find(id); his != talks_of_user.end(); his = talks_of_user.find(id)) {
+            talk_free_one(*his->second.begin());
+            if (now.is_over()) return true;
+        }
+        return false;
+    };
 }
 
 void talk_tell_state(int hid, int uid, int state) {
@@ -530,29 +610,13 @@ void talk_tell_state(int hid, int uid, int state) {
 // ---- For the timers and the shutdown
 
 void talk_check_present() {
-    const time_t now = time_now();
-    for (auto& [id, t] : talks) {
-        for (const int index : {starter_side, partner_side}) {
-            talk_side& side = t.sides[index];
-            const int silent_s = int(now - side.last_access);
-            if (side.listening || !side.present || silent_s <= ini_get_time(setting::chat_timeout)) continue;
-            side.present = false;
-            add_notice({t, index}, [&](const char* name) {
-                if (!t.sides[1 - index].has_client) return lang_stringf("[%s is probably no longer here]", name);
-                return lang_stringf("[%s is probably no longer here (they haven't requested an update for %d seconds)]",
-                                    name, silent_s);
-            });
-        }
-    }
+    static talk_round round{say_who_is_silent};
+    round_begin(round);
 }
 
 void talk_idle() {
-    const time_t limit = time_now() - idle_limit_s;
-    std::vector<int> over;
-    for (const auto& [id, t] : talks)
-        if (t.last_activity <= limit && !t.sides[starter_side].listening && !t.sides[partner_side].listening)
-            over.push_back(id);
-    for (const int id : over) talk_free_one(id);
+    static talk_round round{end_if_idle};
+    round_begin(round);
 }
 
 void talk_free_all() {

@@ -1,8 +1,9 @@
 // talk.h: private talks between two users, held in memory on the server of the one who began.
 //
 // Each side has a window of its last lines and what it is typing; both sides' lines go into one history, which each
-// gets as a transcript when he leaves or the talk ends. A participant is named by host id and user id. For a talk that
-// does not exist, or somebody who is not in it, nothing happens and the result is false or empty.
+// gets as a transcript when he leaves or the talk ends. When all histories together become too long, the longest loses
+// its oldest lines. A participant is named by host id and user id. For a talk that does not exist, or somebody who is
+// not in it, nothing happens and the result is false or empty.
 // Reading counts as being there. cmd_talk.cpp has the pages, cmd_talk_start.cpp the requests.
 #pragma once
 
@@ -10,6 +11,8 @@
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "web/turns.h"
 
 struct chan;
 
@@ -92,7 +95,7 @@ void talk_set_listening(int id, int hid, int uid, chan& c);
 void talk_lost_connection(int id, int hid, int uid, const chan& c);  // unless he listens on another by now
 int talk_leave(int id, int hid, int uid);                            // the message id of his transcript; 0 for none
 void talk_decline(int id, int hid, int uid);
-void talk_end_all_of(int hid, int uid);
+[[nodiscard]] turn_work talk_end_all_of(int hid, int uid);
 void talk_tell_state(int hid, int uid, int state);  // his presence has changed
 
 // ---- For the timers and the shutdown

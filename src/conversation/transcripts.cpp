@@ -131,6 +131,7 @@ int online_save_history(int gid, const online_entry& left) {
     const std::optional<gdat> room = group_getrec(host_id(), gid);
     if (!room || gdat_is_encrypted(*room)) return 0;
     const Uinf* record = uinfo_find(left.hid, left.uid);
+    if (!record && left.hid == host_id()) return 0;  // he has deleted his account
     if (!record) record = remote_user_get2(left.hid, left.uid);
     return online_save_history_do({gid, left.enter_point + 1, left.leave_point, left.entered, false, true},
                                   {left.hid, left.uid, record ? uinfo_display(record) : " ", record});

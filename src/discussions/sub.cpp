@@ -222,11 +222,21 @@ void groups_join_list(const Uinf& user, std::string_view gids) {
     }
 }
 
-void sub_del_all(int uid) {
-    const std::string display = user_display(host_id(), uid), email = user_email(host_id(), uid);
-    for (const sub_rec& sub : sub_read(uid))
+turn_work sub_leave_all(int uid) {
+    const Uinf* user = uinfo_find(host_id(), uid, true);
+    const std::string display = uinfo_display(user), email = uinfo_email(user);
+    const turn_work leave = turns_for_each(sub_read(uid), [=](const sub_rec& sub) {
         member_do_default(sub.hid, sub.gid, {host_id(), uid, display, email}, {.delete_it = true}, true);
-    sub_write(uid, {});
+    });
+    return [=](const turn& now) {
+        if (leave(now)) return true;
+        sub_write(uid, {});
+        return false;
+    };
+}
+
+void sub_del_all(int uid) {
+    sub_leave_all(uid)(turn());
 }
 
 bool sub_change_hid(int uid, int old_hid, int new_hid) {

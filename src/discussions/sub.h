@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "discussions/member_record.h"
+#include "web/turns.h"
 
 struct Uinf;
 
@@ -45,7 +46,8 @@ bool sub_set_email(int uid, int hid, int gid, bool on);  // false without a subs
 // Both sides of the membership in each of our groups in a list such as "3,7,12". His choices stay, where he had any.
 void groups_join_list(const Uinf& user, std::string_view gids);
 
-void sub_del_all(int uid);                               // he is being deleted: his memberships end too
+void sub_del_all(int uid);         // his memberships end too
+turn_work sub_leave_all(int uid);  // the same of a user whose account is gone; a second call goes on with it
 bool sub_change_hid(int uid, int old_hid, int new_hid);  // false on failure; a user without subscriptions is none
 
 // ---- Automatic subscriptions, kept in autosub.dat

@@ -289,7 +289,6 @@ bool start_modules(bool last_stop_was_clean) {
     lib_test();
     zmalloc_test(ini_test_value());
     if (!load_users()) return false;
-    user_dirs_init();
     users_delete_aged_init();
 
     dns_init();
@@ -300,6 +299,7 @@ bool start_modules(bool last_stop_was_clean) {
     group_scandisk(last_stop_was_clean);
     hosts_load();
     hosts_must_tell_init();
+    user_dirs_init();
     virus_scan_load();
     autosub_load();
     slaves_check_max_groups();

@@ -67,19 +67,21 @@ void created(int uid) {
 
 void deleting(int hid, int uid) {
     nntp_lock_out(hid, uid);
-    talk_end_all_of(hid, uid);  // a browser has no connection whose end would do these two
+    turns_begin(talk_end_all_of(hid, uid));  // a browser has no connection whose end would do these two
     online_leave_everywhere(hid, uid);
-    sub_del_all(uid);
     ugroup_leave_all(uid)(turn());
 }
 
-void deleted(int uid) {
+turn_work deleted(int uid) {
     umsg_forget(uid);
+    return sub_leave_all(uid);
 }
 
 void guest_replaced(int uid) {
-    talk_end_all_of(host_id(), uid);  // these two now, or the next guest would read them, and get their transcripts
+    // These three now, or the next guest would read the talks, and get the transcripts.
+    talk_end_all_of(host_id(), uid)(turn());
     online_leave_everywhere(host_id(), uid);
+    online_write_transcripts(host_id(), uid);
     turns_begin(ugroup_leave_unseen(uid));
     sub_del_all(uid);
     umsg_forget(uid);

@@ -147,6 +147,32 @@ std::vector<room_member> members_who(Test test) {
     return found;
 }
 
+void make_leave(const std::vector<room_member>& members) {
+    for (const auto& [gid, id] : members) {
+        imsg("Silent or shut out user leaving group %d %d\n", id.hid, id.uid);
+        depart(gid, id, {});
+    }
+}
+
+bool is_asking = false;  // who may still be there
+
+void make_outsiders_leave(int gid, bool (*may_enter)(int gid, int hid, int uid)) {
+    const auto room = rooms.find(gid);
+    if (room == rooms.end()) return;
+    std::vector<room_member> outsiders;
+    for (const auto& [id, place] : room->second.by_id)
+        if (!may_enter(gid, id.hid, id.uid)) outsiders.push_back({gid, id});
+    make_leave(outsiders);
+}
+
+// Each room may take a file of members, so a turn can end after each.
+turn_work shut_out(bool (*may_enter)(int gid, int hid, int uid)) {
+    std::vector<int> gids;
+    for (const auto& [gid, room] : rooms) gids.push_back(gid);
+    const turn_work ask = turns_for_each(std::move(gids), [=](int gid) { make_outsiders_leave(gid, may_enter); });
+    return [ask](const turn& time) { return is_asking = ask(time); };
+}
+
 }  // namespace
 
 std::optional<int> online_enter(int gid, int hid, int uid, std::string_view display, std::string_view full_name,
@@ -187,7 +213,9 @@ void online_leave_everywhere(int hid, int uid) {
     for (const auto& [gid, room] : rooms)
         if (room.by_id.contains({hid, uid})) gids.push_back(gid);
     for (const int gid : gids) depart(gid, {hid, uid}, {});
+}
 
+void online_write_transcripts(int hid, int uid) {
     const auto others = std::ranges::stable_partition(
         departures, [=](const departure& left) { return left.member.hid == hid && left.member.uid == uid; });
     for (auto his = others.begin() - departures.begin(); his > 0; his--) finish_next();
@@ -195,14 +223,11 @@ void online_leave_everywhere(int hid, int uid) {
 
 void online_trim(bool (*may_enter)(int gid, int hid, int uid)) {
     const time_t heard_since = time_now() - ini_get_time(setting::chat_timeout);
-    const auto must_leave = [&](int gid, const online_entry& member) {
-        const bool is_silent = !member.push_chan && member.last_heard < heard_since;
-        return is_silent || (may_enter && !may_enter(gid, member.hid, member.uid));
+    const auto is_silent = [=](int, const online_entry& member) {
+        return !member.push_chan && member.last_heard < heard_since;
     };
-    for (const auto& [gid, id] : members_who(must_leave)) {
-        imsg("Silent or shut out user leaving group %d %d\n", id.hid, id.uid);
-        depart(gid, id, {});
-    }
+    make_leave(members_who(is_silent));
+    if (may_enter && !std::exchange(is_asking, true)) turns_begin(shut_out(may_enter));
 }
 
 void online_leaveall() {

@@ -43,8 +43,10 @@ std::optional<int> online_enter(int gid, int hid, int uid, std::string_view disp
                                 chan* push_chan, bool shows_users);
 // `then`, perhaps only later, gets the message id of his transcript; 0 for none.
 void online_leave(int gid, int hid, int uid, std::function<void(int transcript)> then = {});
-void online_leave_everywhere(int hid, int uid);  // and has all his transcripts when this returns
-// Now and then: those without a connection who were silent for chat_timeout leave, and those who may not be there.
+void online_leave_everywhere(int hid, int uid);
+void online_write_transcripts(int hid, int uid);  // those of rooms that he has left, and has not got yet
+// Now and then: those without a connection who were silent for chat_timeout leave, and, in turns, those who may not be
+// there.
 void online_trim(bool (*may_enter)(int gid, int hid, int uid) = nullptr);
 void online_leaveall();          // at shutdown: transcripts, but no announcements
 bool online_is_in_use(int gid);  // somebody is present, or has yet to get his transcript

@@ -16,6 +16,7 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "core/identity.h"
+#include "users/user_notices.h"
 #include "users/user_table.h"
 #include "web/turns.h"
 
@@ -56,6 +57,16 @@ bool user_dir_delete(int uid, const std::string& mark) {
     return gone;
 }
 
+void user_dir_delete_last(int uid, const std::string& mark) {
+    turns_begin([uid, mark, work = user_notices.deleted(uid)](const turn& now) {
+        if (work(now)) return true;
+        if (!user_dir_delete(uid, mark)) emsg("The files of the deleted user %d are still there\n", uid);
+        // While he had subscriptions his record stayed.
+        if (const Uinf* user = uinfo_find(host_id(), uid, true)) uinfo_hash_set(*user);
+        return false;
+    });
+}
+
 void user_dirs_init() {
     if (!lib_is_dir(file_root("users/deleted"))) return;
     for (const std::string& mark : wild_find(file_root("users/deleted/*")).names) {
@@ -63,7 +74,7 @@ void user_dirs_init() {
         const bool is_still_here = uinfo_find(host_id(), uid);
         if (is_still_here)
             delete_in_turns(mark);
-        else if (!user_dir_delete(uid, mark))
-            emsg("The files of the deleted user %d are still there\n", uid);
+        else
+            user_dir_delete_last(uid, mark);
     }
 }

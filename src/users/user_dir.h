@@ -10,5 +10,7 @@ std::string user_dir_doom(int uid);
 void user_dir_spare(const std::string& mark);  // he stays after all
 // False when something of it may still be in its place.
 [[nodiscard]] bool user_dir_delete(int uid, const std::string& mark);
+// Of a user whose account is gone: in turns, when those have been told who need his files for it.
+void user_dir_delete_last(int uid, const std::string& mark);
 
-void user_dirs_init();  // once the users are loaded: goes on with what the last server left
+void user_dirs_init();  // once users, groups and hosts are loaded: goes on with what the last server left

@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "web/turns.h"
+
 struct chan;
 struct online_entry;
 struct Uinf;
@@ -32,8 +34,9 @@ struct user_notice_lists {
     void (*prefs_changed)(int uid);
     void (*locked_out)(int hid, int uid);  // his password has changed, or he is banned
     void (*deleting)(int hid, int uid);    // his record still stands
-    void (*deleted)(int uid);              // his directory still stands
-    void (*guest_replaced)(int uid);       // the account stays, and goes to another guest
+    // His directory stands until this work is done. If the server is killed before, the next one calls it anew.
+    turn_work (*deleted)(int uid);
+    void (*guest_replaced)(int uid);  // the account stays, and goes to another guest
 
     // ---- Chat rooms
     void (*room_presence)(int gid, int hid, int uid, const std::string& display, const std::string& full_name,

@@ -151,8 +151,7 @@ bool user_del(int hid, int uid) {
         return false;
     }
     user_pref_cache_clear_one(uid);
-    user_notices.deleted(uid);
-    if (!user_dir_delete(uid, mark)) emsg("The files of the deleted user %d are still there\n", uid);
+    user_dir_delete_last(uid, mark);
     loggedin_tell_friend_deleted(hid, uid);
     return true;
 }

@@ -46,6 +46,36 @@ TEST_F(TalkTimers, SilenceIsToldOnceAndEndsTheTalkAfterHalfAnHour) {
     talk_tell_state(1, bob, presence_online);
 }
 
+TEST_F(TalkTimers, ManyTalksEndInTurns) {
+    constexpr int many = 400;
+    for (int n = 0; n < many; n++) talk_add(begin(), 1, bob, 0, "hello");
+    const int last = vars.last_talk_id;
+    pass(1800);
+    for (int twice = 0; twice < 2; twice++) talk_idle();
+    EXPECT_TRUE(talk_exists(last));
+    finish_turns();
+    EXPECT_FALSE(talk_exists(last));
+    EXPECT_EQ(ids().size(), size_t(many));
+}
+
+TEST_F(TalkTimers, WhenAllHistoriesAreTooLongTheLongestLosesItsOldestLines) {
+    const auto transcript = [](int id) {
+        const umsg message = umsg_read(bob, talk_leave(id, 1, bob)).value();
+        return message.attachments.empty() ? message.text : read_file(file_user_attachment_name(bob, message.mid, 0));
+    };
+    const int brief = begin();
+    talk_add(brief, 1, bob, 0, "first");
+    int last = 0;
+    for (int n = 0; n < 75; n++) {
+        last = begin();
+        for (const std::string& text : {std::string("first"), std::string(900'000, 'x'), std::string("last\nof all")})
+            talk_add(last, 1, bob, 0, text);
+    }
+    const std::string whole = transcript(brief), shortened = transcript(last - 1);
+    EXPECT_TRUE(contains(whole, "Bob: first\n")) << whole;
+    EXPECT_TRUE(contains(shortened, "\n\n...\nBob: last\n  of all\n")) << shortened.substr(0, 1000);
+}
+
 TEST_F(TalkTimers, NoWayLeadsBackToOneWhoseWindowIsClosed) {
     const int id = begin();
     talk_add(id, 1, bob, 0, "hello");

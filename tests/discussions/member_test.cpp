@@ -7,7 +7,9 @@
 #include "group_site.h"
 #include "user_groups/ugroup.h"
 #include "users/loggedin.h"
+#include "users/user_dir.h"
 #include "users/user_import.h"
+#include "web/turns.h"
 
 namespace {
 
@@ -414,6 +416,22 @@ TEST_F(Members, AnImportedUserJoinsHisGroupsAndADeletedOneLeavesThem) {
     ASSERT_TRUE(member_local_ban(open_gid, 1, dora, "Dora"));
     sub_del_all(dora);
     EXPECT_FALSE(member_find(open_gid, 1, dora) || member_find(private_gid, 1, dora) || file_exists(file_sub(dora)));
+}
+
+TEST_F(Members, WhoHasDeletedHisAccountLeavesEvenIfTheServerIsKilledMeanwhile) {
+    for (const int gid : {open_gid, private_gid}) {
+        ASSERT_TRUE(member_local(gid, {1, bob, "Bob", ""}, {}, {.banned = true}));
+        ASSERT_TRUE(sub_do(1, bob, 1, gid, {}));
+    }
+    user_dir_doom(bob);
+    ASSERT_TRUE(uinfo_del(1, bob));
+    ASSERT_TRUE(member_find(private_gid, 1, bob));
+
+    user_dirs_init();
+    while (turns_continue()) {
+    }
+    EXPECT_FALSE(member_find(open_gid, 1, bob) || member_find(private_gid, 1, bob));
+    EXPECT_FALSE(file_exists(file_user_dir(bob)) || uinfo_find(1, bob, true));
 }
 
 TEST_F(Members, AutomaticSubscriptionsAreSavedAsTheyChange) {

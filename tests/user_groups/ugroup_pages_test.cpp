@@ -48,7 +48,7 @@ TEST_F(UserGroups, AreStoredAndToldToTheirMembers) {
 }
 
 TEST_F(UserGroups, TakeNobodyWithoutAnAccount) {
-    save(ann, 0, "Sales", {"2:010000000", "77:010000000"});
+    save(ann, 0, "Sales", {"2:010000000", "77:010000000"}, {{"mv_8", "7:8:010000000:Of no server"}});
     ann.send("r_ugroup_adding", {{"ugid", "1"}, {"c_i_1", "on"}, {"c_hid_1", "1"}, {"c_uid_1", "78"}});
     EXPECT_EQ(members(), "5\n1:0:1:New Members\n1:1:12606:Ann\n1:2:1:U2\n");
 }
@@ -116,6 +116,16 @@ TEST_F(UserGroups, AreFoundJoinedAndReceivedFromByChoice) {
     bob.send("cmd_ugroup_list_save", row);
     write(dan, "Tonight at eight");
     EXPECT_HAS(opened(bob, 1), "Tonight at eight");
+}
+
+TEST_F(UserGroups, AreNotJoinedByALink) {
+    save(ann, 0, "Chess club", {"0:011100000"}, {{"non_members_can_find", "on"}});
+    const std::string before = members();
+    bob.extra_headers = "User-Agent: Mozilla/5.0\r\nSec-Fetch-Site: same-origin\r\n";
+    bob.get("cmd=cmd_get_ugroup&join=1&hid=1&ugid=1");
+    EXPECT_EQ(members(), before);
+    bob.send("cmd_get_ugroup", {{"join", "1"}, {"hid", "1"}, {"ugid", "1"}});
+    EXPECT_HAS(members(), ":Bob\n");
 }
 
 TEST_F(UserGroups, MakeFriendsAndRestrictWhenTheyAskForIt) {

@@ -65,6 +65,24 @@ TEST_F(Rooms, OnlyThoseWhoPollAreRemovedForSilenceAndAllWhoMayNotBeThere) {
     EXPECT_EQ(online_start(room), (std::vector<member_id>{{1, 3}})) << "he may no longer be there";
 }
 
+TEST_F(Rooms, WhoMayStayIsAskedRoomByRoomBetweenOtherRequests) {
+    static int asked;
+    const auto is_slow_to_refuse = [](int, int, int) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        return ++asked < 0;
+    };
+    for (const int gid : {room, room + 1, room + 2}) enter(1, &first_chan, gid);
+    for (int twice = 0; twice < 2; twice++) online_trim(is_slow_to_refuse);
+    EXPECT_EQ(asked, 1);
+    while (turns_continue()) {
+    }
+    EXPECT_EQ(asked, 3);
+    for (const int gid : {room, room + 1, room + 2}) EXPECT_TRUE(online_start(gid).empty());
+    enter(1, &first_chan);
+    online_trim(is_slow_to_refuse);
+    EXPECT_TRUE(online_start(room).empty());
+}
+
 TEST_F(Rooms, IdlingAndIgnoringLastAsLongAsTheVisit) {
     EXPECT_FALSE(online_set_idle_time(room, 1, 1, 60) || online_ignore(room, 1, 1, 2, 5, true));
     enter(1);
