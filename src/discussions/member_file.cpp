@@ -18,6 +18,7 @@
 #include "base/lib_time.h"
 #include "base/safe_file.h"
 #include "core/ini.h"
+#include "core/kalto_alert.h"
 #include "discussions/group_index.h"
 #include "discussions/member.h"
 #include "discussions/record_file.h"
@@ -213,7 +214,7 @@ bool replace_record(group_members& members, size_t index, const member_struct& m
 bool has_room_for(const group_members& members, const member_struct& newcomer) {
     if (newcomer.hid == host_id() || newcomer.is_explicit) return true;
     const auto his = members.of_host.find(newcomer.hid);
-    if (his == members.of_host.end() || his->second < max_members_of_host) return true;
+    if (his == members.of_host.end() || his->second < max_members_of_host) return !kalto_disk_refusal();
     imsg("Group %d takes no more members of host %d\n", members.gid, newcomer.hid);
     return false;
 }

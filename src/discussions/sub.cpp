@@ -13,6 +13,7 @@
 #include "base/lib_path.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "core/kalto_alert.h"
 #include "discussions/group_index.h"
 #include "discussions/member.h"
 #include "discussions/record_file.h"
@@ -126,8 +127,8 @@ bool sub_remote(int user_hid, int uid, int group_hid, int gid, const group_choic
 
 bool has_room_for(int uid, int hid, int gid) {
     const sub_list list = sub_get(uid);
-    if (std::ranges::count(list, hid, &sub_rec::hid) < max_subs_to_host || find_in(list, hid, gid) != list.end())
-        return true;
+    if (find_in(list, hid, gid) != list.end()) return true;
+    if (std::ranges::count(list, hid, &sub_rec::hid) < max_subs_to_host) return !kalto_disk_refusal();
     static std::set<int> told;
     if (told.insert(hid).second) wmsg("Server %d subscribes user %d to more than can be kept\n", hid, uid);
     return false;
@@ -135,11 +136,12 @@ bool has_room_for(int uid, int hid, int gid) {
 
 void cmd_remote_subscribe(bool acknowledge) {
     const int uid = form_find_int("uid"), hid = form_find_int("host_id"), gid = form_find_int("gid");
+    const group_choices choices = sub_request_choices();
     imsg("cmd_remote_subscribe(%d,%d,%d)\n", uid, hid, gid);
     // For a user who is gone there is nothing to store, and nothing that the sender could do about it.
-    const bool done = !uinfo_find(host_id(), uid) ||
-                      (has_room_for(uid, hid, gid) &&
-                       sub_do(host_id(), uid, hid, gid, sub_request_choices(), form_find_int("last_item")));
+    const bool done =
+        !uinfo_find(host_id(), uid) || ((choices.delete_it || has_room_for(uid, hid, gid)) &&
+                                        sub_do(host_id(), uid, hid, gid, choices, form_find_int("last_item")));
     loggedin_contacted_now2(host_id(), uid);
     if (done && !acknowledge) hosts_tell(hid, "remote_subscribe_ok", sform_fields({{"uid", uid}, {"gid", gid}}));
     if (acknowledge) sub_request_answer(done);

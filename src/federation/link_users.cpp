@@ -16,6 +16,7 @@
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/kalto.h"
+#include "core/kalto_alert.h"
 #include "core/vars.h"
 #include "federation/master.h"
 #include "federation/slave.h"
@@ -89,6 +90,9 @@ bool save_user_of_slave(Uinf& user) {
         if (told.insert(user.hid).second) emsg("Server %d has too many users: no more of them are taken\n", user.hid);
         return false;
     }
+    const int64_t line_bytes = std::ssize(uinfo_to_file(user, false));
+    const bool fits_into_its_place = known && line_bytes < known->line_size;
+    if (!fits_into_its_place && kalto_disk_refusal(line_bytes)) return false;
     if (!uinfo_save(user, false)) return false;
     bytes += more;
     return true;
@@ -217,11 +221,13 @@ void tomaster_user_details(chan& link, const link_message& message) {
     // Presence needs a living record: that of a newcomer is saved before it, that of one who leaves after it.
     if (Uinf* known = uinfo_find(hid, uid); known && uinfo_deleted(*user)) user_state_expire_one(*known);
     user->state = presence_offline;
-    if (!save_user_of_slave(*user)) return;  // unconfirmed, he is sent again
+    const bool is_saved = save_user_of_slave(*user);
+    if (!is_saved && !uinfo_find(hid, uid)) return;
     if (has_presence) {
         users_of_slaves[hid].unnamed.erase(uid);
         user_state_set3(hid, uid, state, seconds_ago, uinfo_gets(*user, user_text::status_message));
     }
+    if (!is_saved) return;  // unconfirmed, he is sent again
     slave_send_data(link, "user_details_confirm",
                     str_format("%d %d %d\n", hid, uid, uinfo_geti(*user, user_int::update_num)));
 }

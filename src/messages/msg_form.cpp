@@ -4,8 +4,10 @@
 
 #include "base/lib_file.h"
 #include "base/lib_mail.h"
+#include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/outside.h"
+#include "core/chan.h"
 #include "user_groups/ugroup_rights.h"
 #include "users/current_user.h"
 #include "web/form.h"
@@ -21,6 +23,23 @@ constexpr int8_t max_msg_mode = 2;
 bool holds_upload(const std::string& field) {
     const std::string& path = form_find_attachment(field);
     return !path.empty() && (!attach_name(field).empty() || lib_file_size(path) > 0);
+}
+
+std::vector<std::string> upload_fields() {
+    std::vector<std::string> fields;
+    for (int k = 0; k <= int(umsg_max_attachments) || form_value_specified(cmd_attach_var(k)); k++)
+        if (std::string field = cmd_attach_var(k); holds_upload(field)) fields.push_back(std::move(field));
+    return fields;
+}
+
+// A short request can name many large files. All that is sent at once must fit into one upload, whoever brings it.
+refusal uploads_size_check() {
+    int64_t bytes = 0;
+    for (const std::string& field : upload_fields()) bytes += lib_file_size(form_find_attachment(field));
+    const int64_t most = int64_t(chan_max_in_bytes());
+    if (bytes <= most) return {};
+    return lang_stringf("These files are too large together. The most that can be sent at once is %s.",
+                        lib_bytes_string(most).c_str());
 }
 
 }  // namespace
@@ -70,14 +89,12 @@ refusal cmd_parse_incoming_forwarded_attachments() {
         attach_set_name(field, original->attachments[n].name);
         attach_set_type(field, original->attachments[n].content_type);
     }
-    return {};
+    return uploads_size_check();
 }
 
 refusal cmd_parse_incoming_attachments(umessage_parameters& request) {
     constexpr int most = umsg_max_attachments;
-    for (int k = 0; k <= most || form_value_specified(cmd_attach_var(k)); k++) {
-        const std::string field = cmd_attach_var(k);
-        if (!holds_upload(field)) continue;
+    for (const std::string& field : upload_fields()) {
         if (std::ssize(request.attachments) == most)
             return lang_stringf("Too many attachments. Maximum allowed is %d", most);
 

@@ -32,7 +32,8 @@
 
 namespace {
 
-constexpr int max_hosts_asked = 50;  // at once for one send, each on a connection of its own
+constexpr int max_hosts_asked = 50;                   // at once for one send, each on a connection of its own
+constexpr size_t max_bytes_asked = 16 * 1024 * 1024;  // likewise, since each holds a copy of the files; one always may
 
 const char* delivery_text(delivery code) {
     switch (code) {
@@ -166,6 +167,12 @@ umessage_result queue_for_host(const umessage_parameters& request) {
                : failure(lang_get("The message could not be queued for the other server"));
 }
 
+size_t bytes_of_files(const umessage_parameters& request) {
+    size_t bytes = 0;
+    for (const umessage_attachment& each : request.attachments) bytes += each.data.size();
+    return bytes;
+}
+
 void take_host_answer(const std::shared_ptr<send_run>& run, const web_result& result);
 
 // One with files is not queued while somebody waits: it is asked as soon as another answer has come (must_wait).
@@ -271,8 +278,8 @@ bool has_room_for_send(user_id sender, std::string_view address) {
 }
 
 void count_send(const std::shared_ptr<send_run>& run, user_id sender, std::string address) {
-    size_t bytes = run->request.text.size() + run->targets.size() * sizeof(send_target);
-    for (const umessage_attachment& each : run->request.attachments) bytes += each.data.size();
+    const size_t bytes =
+        run->request.text.size() + run->targets.size() * sizeof(send_target) + bytes_of_files(run->request);
     awaited_sends.push_back({run, sender, std::move(address), std::max(bytes, min_counted_bytes)});
 }
 
@@ -325,8 +332,10 @@ std::shared_ptr<send_run> begin_run(umessage_parameters request, std::span<const
 }
 
 bool must_wait(const send_run& run) {
-    return run.awaits_answers() && run.unanswered >= max_hosts_asked && !run.request.attachments.empty() &&
-           run.targets[run.next_target].who.hid != host_id();
+    if (!run.awaits_answers() || run.unanswered == 0 || run.request.attachments.empty() ||
+        run.targets[run.next_target].who.hid == host_id())
+        return false;
+    return run.unanswered >= max_hosts_asked || (run.unanswered + 1) * bytes_of_files(run.request) > max_bytes_asked;
 }
 
 // False when every target has been served or asked, or when it is held.

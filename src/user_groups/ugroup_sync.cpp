@@ -8,6 +8,7 @@
 #include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "core/kalto_alert.h"
 #include "hosts/host_request.h"
 #include "hosts/must_tell.h"
 #include "user_groups/ugroup_rights.h"
@@ -93,6 +94,7 @@ bool umembers_sub_set(int group_hid, int ugid, std::string_view name, int hid, i
     const std::optional<friend_entry> listed = user_ugroup_find(uid, group_hid, ugid);
     const uint32_t worth_keeping = can_see | can_find | (group_hid == host_id() ? 0 : receive);
     if ((flags & deleted) || !(flags & worth_keeping)) return !listed || user_ugroup_del(uid, group_hid, ugid);
+    if (!listed && group_hid != host_id() && kalto_disk_refusal()) return false;
     if (merge) flags &= (listed ? listed->flags : 0) | ~(can_see | personal);
     return user_ugroup_set(uid, group_hid, ugid, flags, name);
 }
@@ -247,6 +249,7 @@ std::optional<uint32_t> ugroup_member_set2(int ugid, std::string_view display, i
     if (is_unaware && (flags & can_see) && !is_open && !force) return {};
     if (!member) {
         if ((!is_open && !force) || list.size() >= ugroup_max_members) return {};
+        if (hid != host_id() && kalto_disk_refusal()) return {};
         member = &list.add(umember_create(hid, uid, display, umember_default_flags(list) | can_remove_self));
         if (!is_open) member->flags |= personal;
         if (member->flags & receive) member->flags |= can_change_receive;

@@ -1,6 +1,7 @@
 #include "users/remote_users.h"
 
 #include <algorithm>
+#include <list>
 #include <map>
 #include <utility>
 #include <vector>
@@ -17,6 +18,7 @@ namespace {
 
 constexpr int confirmed_for_s = 120;
 constexpr size_t max_asked_at_once = 50;  // each over a connection of its own
+constexpr size_t max_of_server = 10'000;  // nobody here can tell whether they exist
 
 struct remote_user {
     Uinf user;
@@ -25,13 +27,29 @@ struct remote_user {
     std::string forwarded_for = {};
     time_t last_used = 0, confirmed = 0;
     page_note note = {};
+    std::list<int>::iterator place = {};  // in uids_by_use
 };
 
 std::map<std::pair<int, int>, remote_user> visitors;  // by host id and user id
+std::map<int, std::list<int>> uids_by_use;            // of each server: who has been unused for longest comes first
 
 remote_user* find_visitor(int hid, int uid) {
     const auto found = visitors.find({hid, uid});
     return found == visitors.end() ? nullptr : &found->second;
+}
+
+remote_user& add_visitor(int hid, int uid) {
+    std::list<int>& uids = uids_by_use[hid];
+    if (uids.size() >= max_of_server) remote_user_forget(hid, uids.front());
+    remote_user& added = visitors[{hid, uid}];
+    added.place = uids.insert(uids.end(), uid);
+    return added;
+}
+
+void note_use(remote_user& kept) {
+    kept.last_used = time_now();
+    std::list<int>& uids = uids_by_use[kept.user.hid];
+    uids.splice(uids.end(), uids, kept.place);
 }
 
 void ask_about(remote_user& kept) {
@@ -62,18 +80,20 @@ void ask_about_listeners() {
 }  // namespace
 
 Uinf& remote_user_set(const Uinf& user, int token, uint32_t address, std::string_view forwarded_for) {
-    remote_user& kept = visitors[{user.hid, user.uid}];
+    remote_user* known = find_visitor(user.hid, user.uid);
+    remote_user& kept = known ? *known : add_visitor(user.hid, user.uid);
     if (kept.token != 0 && kept.token != token) user_clear_chan_inf(kept.user);
     const time_t now = time_now();
     page_note note = kept.token == token ? std::move(kept.note) : page_note{};
-    kept = {user, token, address, std::string(forwarded_for), now, now, std::move(note)};
+    kept = {user, token, address, std::string(forwarded_for), now, now, std::move(note), kept.place};
+    note_use(kept);
     return kept.user;
 }
 
 Uinf* remote_user_get(int hid, int uid, int token) {
     remote_user* kept = find_visitor(hid, uid);
     if (!kept || kept->token != token) return nullptr;
-    kept->last_used = time_now();
+    note_use(*kept);
     return &kept->user;
 }
 
@@ -91,6 +111,7 @@ void remote_user_forget(int hid, int uid) {
     const auto found = visitors.find({hid, uid});
     if (found == visitors.end()) return;
     user_clear_chan_inf(found->second.user);
+    uids_by_use[hid].erase(found->second.place);
     visitors.erase(found);
 }
 
@@ -107,13 +128,13 @@ page_note* remote_user_note(int hid, int uid) {
 void remote_users_expire() {
     imsg("remote_users_expire()\n");
     const time_t oldest = time_now() - ini_get_time(setting::relogin_expire) / 2;
-    std::erase_if(visitors, [oldest](const auto& each) {
-        const Uinf& user = each.second.user;
-        if (each.second.last_used >= oldest) return false;
-        imsg("expiring user %d:%d:%s\n", user.hid, user.uid, uinfo_display(user).c_str());
-        user_clear_chan_inf(user);
-        return true;
-    });
+    for (const auto& [hid, uids] : uids_by_use)
+        while (!uids.empty()) {
+            const remote_user& kept = *find_visitor(hid, uids.front());
+            if (kept.last_used >= oldest) break;
+            imsg("expiring user %d:%d:%s\n", hid, kept.user.uid, uinfo_display(kept.user).c_str());
+            remote_user_forget(hid, kept.user.uid);
+        }
     ask_about_listeners();
     imsg("remote_users_expire() done\n");
 }
@@ -121,4 +142,5 @@ void remote_users_expire() {
 void remote_user_free() {
     for (const auto& [id, kept] : visitors) user_clear_chan_inf(kept.user);
     visitors.clear();
+    uids_by_use.clear();
 }

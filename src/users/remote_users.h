@@ -1,8 +1,8 @@
 // remote_users.h: users of other servers who work here with the token of their home server. That server is asked
 // about him; the record that it sends is kept here, apart from the user table, until it has not been used for half of
-// the setting relogin_expire. It admits him from one address, and every few minutes his server is asked again, since
-// only that one knows when he logs out, is banned or is deleted. A pointer to one lasts until remote_users_expire next
-// runs, or he is forgotten.
+// the setting relogin_expire, or until 10,000 others of his server have been used since. It admits him from one
+// address, and every few minutes his server is asked again, since only that one knows when he logs out, is banned or is
+// deleted. A pointer to one lasts until remote_users_expire next runs, or he is forgotten.
 #pragma once
 
 #include <cstdint>

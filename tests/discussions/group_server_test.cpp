@@ -101,6 +101,38 @@ TEST(GroupServer, AnotherServerSubscribesNobodyWithoutLimit) {
     EXPECT_EQ(server.read("users/u0/1/sub.dat").size(), 4 + 1000 * 36u);
 }
 
+TEST(GroupServer, OnALowDiskAnotherServerChangesAndEndsWhatIsThereAndAddsNothing) {
+    test_server server;
+    server.write("hosts.dat", hosts_dat(1));
+    write_groups(server.dir(), {test_group(1, " Public")});
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann");
+    ASSERT_TRUE(ann.join());
+    const auto all_say = [&](const std::string& n, const form_fields& change, const std::string& answer) {
+        const std::pair<const char*, form_fields> commands[] = {
+            {"remote_member_default2", {{"gid", "1"}, {"uid", n}, {"display", "Eve"}}},
+            {"remote_subscribe2", {{"gid", n}, {"uid", "1"}, {"last_item", "5"}}},
+            {"umember_sub_set", {{"ugid", n}, {"uid", "1"}, {"name", "Club"}}}};
+        for (auto [name, fields] : commands) {
+            fields.insert(fields.end(), change.begin(), change.end());
+            EXPECT_TRUE(host_command(server, name, fields).body.starts_with(answer)) << name << ' ' << n;
+        }
+    };
+    const form_fields first = {{"flags", "12"}}, changed = {{"flags", "4"}, {"sendmail", "1"}},
+                      ended = {{"flags", "0"}, {"delete_it", "1"}};
+    all_say("7", first, "1 ");
+    server.set("min_free_disk_space 1000000 GB");
+    ASSERT_TRUE(server.reload());
+    all_say("8", first, "0 ");
+    all_say("8", ended, "1 ");
+    all_say("7", changed, "1 ");
+    EXPECT_EQ(server.read("users/u0/1/ugroups.dat"), "100\n2|7|4|0|0|Club\n");
+    EXPECT_EQ(server.read("users/u0/1/sub.dat"), record_head({100, 0, 2, 7, 5, 0, 0, 0, 0x01010000, 0}));
+    all_say("7", ended, "1 ");
+    EXPECT_EQ(server.read("users/u0/1/ugroups.dat"), "100\n");
+    EXPECT_EQ(server.read("items/1/members.dat").size(), 4 + 728u);
+}
+
 TEST(GroupServer, TheReportListsOursAndTheirs) {
     test_server server;
     gdat theirs = test_group(7, " A title of more than twenty letters", {isworld}, 2);

@@ -144,6 +144,25 @@ TEST_F(Master, ASlaveSpeaksOnlyForItsOwnUsers) {
     EXPECT_EQ(three.await("reply_user_list"), "0 No such user (2:7)");
 }
 
+TEST_F(Master, OnALowDiskNoUserOfASlaveIsNewOrGrowsButHisPresenceIsToldOn) {
+    ASSERT_TRUE(server.start());
+    fake_peer two = slave(2), three = slave(3);
+    two.send("user_details", user_line(2, 7, "bob", 2, "1=1|"));
+    two.all_so_far();
+    server.set("min_free_disk_space 1000000 GB");
+    ASSERT_TRUE(server.reload());
+    three.send("user_updates", "2 7 1 3");
+    for (fake_peer* peer : {&two, &three}) peer->all_so_far();
+
+    two.send("user_details", user_line(2, 7, "bobby", 2, "1=2|"));
+    two.send("user_details", user_line(2, 7, "bobby", 3, "5:" + std::string(900, 'h') + "|1=3|"));
+    two.send("user_details", user_line(2, 8, "cid", 2));
+    EXPECT_EQ(two.all_so_far(), "user_details_confirm -1|2 7 2\n");
+    EXPECT_TRUE(contains(three.all_so_far(), "user_states -1|2 7 3 "));
+    EXPECT_TRUE(contains(server.read("users.dat"), "|0:bobby|"));
+    EXPECT_FALSE(contains(server.read("users.dat"), "hhh") || contains(server.read("users.dat"), "cid"));
+}
+
 TEST_F(Master, ASlaveThatIsBackAtOnceKeepsOnlyTheUsersThatItNames) {
     ASSERT_TRUE(server.start());
     fake_peer old_link = slave(2), three = slave(3);

@@ -94,6 +94,22 @@ TEST(Sending, ARefusalSaysWhyAndGivesTheTextBack) {
     EXPECT_HAS(page_after(bob, "cmd_resend_message", {{"to", "ann"}, {"message", "Again"}}), "\nAgain</textarea>");
 }
 
+TEST(Sending, FilesThatAreSentOnAndNewOnesMustFitIntoOneUpload) {
+    message_site site("max_tcp_data_size 1000000\n");
+    auto& [server, ann, bob, cid] = site;
+    ASSERT_TRUE(site.start());
+    ann.send("r_newgroup", {{"title", "Club"}, {"isgroup", "on"}, {"defaultpost", "on"}});
+    const std::vector<uploaded_file> file = {{"attach", "a.bin", "a/b", std::string(600'000, 'x')}};
+    const auto send = [&](const char* command, form_fields more) {
+        more.insert(more.end(), {{"to", "cid"}, {"message", "See"}, {"gid", "1"}, {"subject", "Files"}});
+        return cid.upload(command, more, file).body;
+    };
+    EXPECT_HAS(send("u_send_message", {}), "delivery 1");
+    for (const char* command : {"u_send_message", "r_post"})
+        EXPECT_HAS(send(command, {{"attachf", "1"}}), "These files are too large together.") << command;
+    EXPECT_HAS(send("u_send_message", {{"attachf", "1"}, {"attachf_drop_0", "on"}}), "delivery 1");
+}
+
 TEST(Sending, APartialSuccessNamesWhoIsMissingAndKeepsOnlyThemInTheForm) {
     message_site site;
     auto& [server, ann, bob, cid] = site;

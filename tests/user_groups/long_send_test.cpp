@@ -2,8 +2,10 @@
 #include <sys/socket.h>
 
 #include "core/chan.h"
+#include "hosts/hosts.h"
 #include "messages/msg_send.h"
 #include "messages/store_site.h"
+#include "support/net.h"
 #include "user_groups/ugroup.h"
 #include "web/cmd.h"
 
@@ -26,12 +28,17 @@ protected:
         const umsg_recipient group{1, 1, ugroup_next_id(), "All"};
         EXPECT_TRUE(ugroup_add({.name = "All", .hid = 1, .ugid = group.uid}) && umembers_save(group.uid, members));
 
+        chan& c = send(letter("To all", ann), {&group, 1});
+        EXPECT_TRUE(c.waiting && ids({}, users).empty());
+        return c;
+    }
+
+    chan& send(const umessage_parameters& request, std::span<const umsg_recipient> recipients) {
         chan& c = *chan_new(chan_class::accepted);
         chan_set_socket(c, socket(AF_UNIX, SOCK_STREAM, 0));
         chan_add(c);
-        cmd_deliver_messages(c, letter("To all", ann), {&group, 1},
+        cmd_deliver_messages(c, request, recipients,
                              [this](const auto&, const send_outcome& outcome) { answer = outcome.text; });
-        EXPECT_TRUE(c.waiting && ids({}, users).empty());
         return c;
     }
 
@@ -49,6 +56,34 @@ TEST_F(LongSend, TheTimeOutForOtherServersDoesNotCutItShort) {
     finish_turns();
     expect_one_copy_each(bob);
     EXPECT_EQ(answer, "Far: No such host 2");
+}
+
+TEST_F(LongSend, LargeFilesGoToAFewOtherServersAtATime) {
+    const listener silent_server;
+    write_file(dir / "hosts.dat", "7 127.0.0.1 127.0.0.1 " + std::to_string(silent_server.port()) + " /parlevo \n");
+    ASSERT_TRUE(hosts_load());
+    const auto requests = [] {
+        std::vector<chan*> open = chan_getlist();
+        std::erase_if(open, [](const chan* c) { return !c->on_result || !c->is_open(); });
+        return open;
+    };
+    const std::pair<size_t, size_t> cases[] = {{1, 7}, {5, 3}, {20, 1}};  // megabytes, and who is asked of seven
+    for (const auto& [megabytes, asked] : cases) {
+        umessage_parameters request = letter("All of you", ann);
+        request.attachments.push_back({"a.bin", "x/y", std::string(megabytes << 20, 'x')});
+        std::vector<umsg_recipient> afar;
+        for (int uid = 1; uid <= 7; uid++) afar.push_back({0, 7, uid, "Far"});
+        answer.clear();
+        send(request, afar).internal = true;
+        finish_turns();
+        EXPECT_EQ(requests().size(), asked);
+        for (int n = 0; n < 7 && !requests().empty(); n++) {
+            chan_end(*requests().back());
+            finish_turns();
+            EXPECT_EQ(requests().size(), std::min<size_t>(asked, 6 - n));
+        }
+        EXPECT_TRUE(contains(answer, "Far: "));
+    }
 }
 
 TEST_F(LongSend, ASenderWhoHasGoneKeepsHisCopy) {

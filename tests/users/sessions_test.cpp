@@ -326,4 +326,17 @@ TEST_F(Sessions, AUserOfAnotherServerIsKeptWhileHisTokenIsUsed) {
     EXPECT_FALSE(remote_user_get2(2, 5));
 }
 
+TEST_F(Sessions, OfAnotherServersManyUsersTheLongestUnusedGoesFirst) {
+    remote_user_set(record(1, "other", 3), 77, 0);
+    for (int uid = 1; uid <= 10'000; uid++) remote_user_set(record(uid, "far", 2), 77, 0);
+    ASSERT_TRUE(remote_user_get(2, 1, 77));
+    remote_user_set(record(2, "far", 2), 78, 0);
+    for (int uid = 10'001; uid <= 10'002; uid++) remote_user_set(record(uid, "far", 2), 77, 0);
+    std::vector<int> gone;
+    for (int uid = 1; uid <= 10'002; uid++)
+        if (!remote_user_get2(2, uid)) gone.push_back(uid);
+    EXPECT_EQ(gone, (std::vector{3, 4}));
+    EXPECT_TRUE(remote_user_get2(3, 1));
+}
+
 }  // namespace
