@@ -69,6 +69,9 @@ umessage_result umessage_add(int from_hid, int from_uid, std::string_view from_d
 umessage_result umessage_add_local_or_remote(const umessage_parameters& request);
 refusal umessage_text_check(std::string_view text);  // of one that is too long
 
+// To be asked before umsg_add: whether the disk takes so many bytes, and the files with which a store begins.
+bool umsg_has_disk_room(const umsg& message, int64_t size);
+
 // The last step alone: stores a finished record, whose mid is umsg_nextid's, and then pushes it to the user's clients.
 delivery umsg_add(umsg& message, int uid);
 

@@ -154,6 +154,20 @@ TEST(StoreServer, ALowDiskRefusesMessagesAndAFullOneLosesNone) {
     EXPECT_EQ(texts, "three four ");
 }
 
+TEST(StoreServer, ALowDiskCountsTheFilesWithWhichAStoreBegins) {
+    test_server server("min_free_disk_space 25 MB\n", 100 * 1024);
+    if (!server.disk().mounted()) GTEST_SKIP() << "no mounts here";
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann", desktop_client), bob(server, "bob"), cid(server, "cid");
+    ASSERT_TRUE(ann.join() && bob.join() && cid.join());
+    EXPECT_TRUE(contains(send(ann, "bob", "one"), "Sent to"));
+
+    server.disk().fill(28 * mb + mb / 2);
+    std::this_thread::sleep_for(3s);  // the guard trusts its last figure for a moment
+    EXPECT_TRUE(contains(send(ann, "cid", "two"), "free disk space is too low for this message"));
+    EXPECT_TRUE(contains(send(ann, "bob", "three"), "Sent to"));
+}
+
 TEST(StoreServer, EveryStoredAttachmentIsScannedOrTheLogSaysWhyNot) {
     test_server server;
     const std::string scanner = server.path("the scanner");
