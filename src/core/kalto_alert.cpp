@@ -95,9 +95,12 @@ void measure_disk(print_fn log) {
     }
 }
 
+// While nobody asks, the disk is measured only once an hour, and another program may have filled it since.
 bool disk_guard_applies() {
-    disk.asked = true;
-    return disk.checking && !must_accept_next_message;
+    const bool may_be_stale = !std::exchange(disk.asked, true);
+    if (!disk.checking || must_accept_next_message) return false;
+    if (may_be_stale) measure_disk(dmsg2);
+    return true;
 }
 
 }  // namespace
@@ -109,10 +112,8 @@ void kalto_check_disk_space(bool forced) {
 }
 
 bool kalto_disk_space_ok() {
-    // While nobody asks, the disk is measured only once an hour, and another program may have filled it since.
-    const bool may_be_stale = !disk.asked;
     if (!disk_guard_applies()) return true;
-    if (may_be_stale || !disk.ok) measure_disk(dmsg2);
+    if (!disk.ok) measure_disk(dmsg2);
     return disk.ok;
 }
 
