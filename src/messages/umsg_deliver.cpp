@@ -244,7 +244,7 @@ umessage_result store(const umessage_parameters& request, int uid) {
         return not_saved(lang_get("Server free disk space is too low for this message. Try again later."));
     umsg_new_files files(uid, message.mid);
     for (const umessage_attachment& each : request.attachments)
-        if (!files.add(each.data, *each.stored_at)) return not_saved(lang_get("Failed to save attachment file\n"));
+        if (!files.add(each.data, each.stored_at)) return not_saved(lang_get("Failed to save attachment file\n"));
 
     const delivery code = umsg_add(message, uid);
     if (code == delivery::failed)

@@ -7,6 +7,7 @@
 
 #include "base/emsg.h"
 #include "base/refusal.h"
+#include "base/stored_file.h"
 #include "messages/umsg.h"
 
 constexpr size_t umessage_max_text_bytes = 20'000;
@@ -18,9 +19,9 @@ enum class transcript_kind { none = 0, talk = 1, chat_room = 2, automated = 3 };
 
 struct umessage_attachment {
     std::string name, content_type, data;
-    // The path at which it is stored, as in somebody's store, for the next one's to share. Copies of the request know
-    // it too.
-    std::shared_ptr<std::string> stored_at = std::make_shared<std::string>();
+    // Where it is stored already, as in somebody's store, for the next one's to share. Copies of the request know it
+    // too.
+    std::shared_ptr<stored_file> stored_at = std::make_shared<stored_file>();
 };
 
 // One message to one recipient. An empty to_display is the recipient's own, and a send_time of 0 is now.
