@@ -8,6 +8,7 @@
 #include "base/lib_text.h"
 #include "base/safe_file.h"
 #include "core/identity.h"
+#include "core/kalto_alert.h"
 #include "users/friends.h"
 #include "users/loggedin.h"
 #include "users/user_prefs.h"
@@ -80,8 +81,9 @@ user_result save_todo(int uid, std::string_view text) {
         changed |= user_pref_set(prefs, "todo_visibility", std::to_string(form_find_int("visibility")));
     if (changed && !user_prefs_save(prefs)) return outcome_not_saved();
 
-    lib_mkdir(file_todo(uid));
-    if (!file_replace(file_todo(uid), "100\n" + lib_string_encode(text) + '\n')) return outcome_not_saved();
+    const std::string path = file_todo(uid), lines = "100\n" + lib_string_encode(text) + '\n';
+    lib_mkdir(path);
+    if (!kalto_disk_takes_file(path, std::ssize(lines)) || !file_replace(path, lines)) return outcome_not_saved();
     return {true, lang_get("Your to-do list has been saved")};
 }
 

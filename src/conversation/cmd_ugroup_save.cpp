@@ -3,6 +3,7 @@
 
 #include "account/cmd_search.h"
 #include "account/outcome.h"
+#include "base/disk_use.h"
 #include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
@@ -157,9 +158,18 @@ int64_t stored_bytes(const umember_list& list) {
     return sum;
 }
 
-// A list that does not grow is always saved, so that members can leave while the disk is full.
+// The groups that he sees or finds stand in a list of his own.
+bool lists_the_group(const umember* member) {
+    return member && member->hid == host_id() && member->uid > 0 && !(member->flags & umember_flag::deleted) &&
+           (member->flags & (umember_flag::can_see | umember_flag::can_find));
+}
+
+// Lists that do not grow are always saved, so that members can leave while the disk is full.
 refusal check_disk(const ugroup_edit& edit) {
-    const int64_t growth = stored_bytes(edit.list) - stored_bytes(edit.before);
+    int64_t growth = stored_bytes(edit.list) - stored_bytes(edit.before);
+    for (const umember& member : edit.list)
+        if (lists_the_group(&member) && !lists_the_group(edit.before.find(member.hid, member.uid)))
+            growth += disk_block_bytes;
     if (edit.group.ugid != 0 && growth <= 0) return {};
     return kalto_disk_refusal(std::max<int64_t>(growth, 0));
 }

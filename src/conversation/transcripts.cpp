@@ -40,6 +40,15 @@ std::string subject_line(const transcript_range& range, const std::string& title
                         to.c_str());
 }
 
+// Those who leave a room together mostly get the same text, which then has one place on the disk.
+umessage_attachment transcript_file(std::string text) {
+    static umessage_attachment last;
+    if (text != last.data) last = {.data = std::move(text)};
+    last.name = lang_get("Transcript.txt");
+    last.content_type = "text/plain";
+    return last;
+}
+
 void write_text(umessage_parameters& message, const transcript_range& range, const Uinf* reader,
                 const std::string& title, std::string_view lines) {
     const lang_scope restore;
@@ -48,8 +57,7 @@ void write_text(umessage_parameters& message, const transcript_range& range, con
     message.text = subject + "\n\n";
     message.text += lines;
     if (message.text.size() > talk_max_before_split)
-        message.attachments.push_back(
-            {lang_get("Transcript.txt"), "text/plain", std::exchange(message.text, subject + "\n")});
+        message.attachments.push_back(transcript_file(std::exchange(message.text, subject + "\n")));
 }
 
 struct run_progress {

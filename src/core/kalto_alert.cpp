@@ -29,6 +29,7 @@ struct {
     bool checking = false;  // there is a minimum, and the free space is known
     bool ok = true;
     int64_t spare_mb = 0;  // free space above the minimum at the last check
+    int64_t minimum_mb = 0;
     int64_t promised = 0;  // bytes of what may have taken room since
     bool asked = true;     // since the last check
     bool warned = false;   // since space was last plentiful
@@ -84,6 +85,7 @@ void measure_disk(print_fn log) {
 
     const int64_t minimum_mb = minimum / megabyte;
     LOG_FROM_HERE(log, "Free Disk Space=%d MB  Minimum for sending messages=%ld MB\n", room.free_mb, minimum_mb);
+    disk.minimum_mb = minimum_mb;
     disk.spare_mb = room.free_mb - minimum_mb;
     const bool was_ok = std::exchange(disk.ok, disk.spare_mb >= 0);
     if (!disk.ok) {
@@ -95,9 +97,12 @@ void measure_disk(print_fn log) {
     }
 }
 
+// While nobody asks, the disk is measured only once an hour, and another program may have filled it since.
 bool disk_guard_applies() {
-    disk.asked = true;
-    return disk.checking && !must_accept_next_message;
+    const bool may_be_stale = !std::exchange(disk.asked, true);
+    if (!disk.checking || must_accept_next_message) return false;
+    if (may_be_stale) measure_disk(dmsg2);
+    return true;
 }
 
 }  // namespace
@@ -109,10 +114,8 @@ void kalto_check_disk_space(bool forced) {
 }
 
 bool kalto_disk_space_ok() {
-    // While nobody asks, the disk is measured only once an hour, and another program may have filled it since.
-    const bool may_be_stale = !disk.asked;
     if (!disk_guard_applies()) return true;
-    if (may_be_stale || !disk.ok) measure_disk(dmsg2);
+    if (!disk.ok) measure_disk(dmsg2);
     return disk.ok;
 }
 
@@ -132,9 +135,17 @@ bool kalto_disk_space_ok_to_add(int64_t bytes) {
 }
 
 bool kalto_disk_takes_file(const std::string& path, int64_t bytes) {
-    if (bytes <= small_item_bytes) return true;
-    const int64_t growth = bytes - lib_disk_file_size(path);
-    return growth <= 0 || (kalto_disk_space_ok() && kalto_disk_space_ok_to_add(growth));
+    if (bytes > small_item_bytes) {
+        const int64_t growth = bytes - lib_disk_file_size(path);
+        return growth <= 0 || (kalto_disk_space_ok() && kalto_disk_space_ok_to_add(growth));
+    }
+    const int64_t growth = disk_use_of(bytes) - disk_use(path);
+    if (growth <= 0 || !disk_guard_applies()) return true;
+    const auto fits = [] { return disk.spare_mb - disk.promised / megabyte >= -disk.minimum_mb / 2; };
+    if (!fits()) measure_disk(dmsg2);
+    if (!fits()) return false;
+    disk.promised += growth;
+    return true;
 }
 
 void kalto_lift_disk_guard(bool lifted) {

@@ -22,7 +22,8 @@ bool kalto_disk_space_ok();
 refusal kalto_disk_refusal(int64_t growth = 0);
 // More than 10,000 bytes must leave 5 MB above the minimum. Files count as in disk_use.h.
 bool kalto_disk_space_ok_to_add(int64_t bytes);
-// Whether a file that a user keeps may be replaced by so many bytes: always if it is small, or does not grow.
+// Whether a file that a user keeps may be replaced by so many bytes: always if it does not grow. Small ones may take
+// half of the minimum, so that people can go on working.
 bool kalto_disk_takes_file(const std::string& path, int64_t bytes);
 // Measures the disk and alerts the manager. Unless forced, only when somebody has asked since the last time.
 void kalto_check_disk_space(bool forced);

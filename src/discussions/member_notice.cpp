@@ -247,7 +247,7 @@ umessage_parameters article_message(const gdat& group, const idx_item& item, std
         std::optional<std::string> data = file ? lib_file_read(path) : std::nullopt;
         if (data)
             message.attachments.push_back(
-                {file->name, file->content_type, std::move(*data), std::make_shared<std::string>(path)});
+                {file->name, file->content_type, std::move(*data), std::make_shared<stored_file>(path)});
     }
     return message;
 }

@@ -83,7 +83,9 @@ bool sub_write(int uid, sub_list list) {
     } else {
         std::string bytes = record_head({file_version});
         for (const sub_rec& sub : list) bytes += sub_encode(sub);
-        if (!file_replace(path, bytes, {.temp_path = file_sub_new(uid)})) return false;
+        if (!kalto_disk_takes_file(path, std::ssize(bytes)) ||
+            !file_replace(path, bytes, {.temp_path = file_sub_new(uid)}))
+            return false;
     }
     std::erase_if(list, [](const sub_rec& sub) { return sub.delete_it; });
     if (loggedin_entry* session = user_find_online(uid)) session->subs = std::move(list);

@@ -105,6 +105,7 @@ refusal cmd_parse_incoming_attachments(umessage_parameters& request) {
         std::optional<std::string> data = lib_file_read(path);
         if (!data) return lang_stringf("The attachment %s could not be read", name.c_str());
         request.attachments.push_back({std::move(name), attach_type(field), std::move(*data)});
+        if (attachment_is_stored(path)) *request.attachments.back().stored_at = stored_file(path);
     }
     return {};
 }
@@ -122,7 +123,7 @@ umessage_parameters umsg_as_request(const umsg& message) {
         const std::string path = umsg_attachment_path(message, n++);
         if (std::optional<std::string> data = lib_file_read(path))
             request.attachments.push_back(
-                {each.name, each.content_type, std::move(*data), std::make_shared<std::string>(path)});
+                {each.name, each.content_type, std::move(*data), std::make_shared<stored_file>(path)});
     }
     return request;
 }

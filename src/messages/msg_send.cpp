@@ -149,14 +149,15 @@ void check_room_for_mails(send_run& run) {
     if (why) run.targets = {{run.recipients[0], 0, 0, failure(*why)}};
 }
 
-// Where nobody shares files, those of one message may take a quarter of the room that is left. All or none here too.
-void check_room_for_files(send_run& run) {
-    if (run.request.attachments.empty() || umsg_files_are_shared()) return;
+// The copies of one message may take a quarter of the room that is left. All or none here too.
+void check_room_for_copies(send_run& run) {
     const auto is_stored = [](const send_target& each) { return each.who.hid == host_id() && each.who.uid > 0; };
-    int64_t bytes = 0;
-    for (const umessage_attachment& each : run.request.attachments) bytes += disk_use_of(std::ssize(each.data));
     const auto copies = std::ranges::count_if(run.targets, is_stored);
-    if (copies > 1 && !kalto_disk_space_ok_to_add(4 * copies * bytes))
+    if (copies < 2) return;
+    int64_t bytes = std::ssize(umsg_encode({umsg_contents(run.request), umsg_details(run.request)}));
+    if (!umsg_files_are_shared())
+        for (const umessage_attachment& each : run.request.attachments) bytes += disk_use_of(std::ssize(each.data));
+    if (!kalto_disk_space_ok_to_add(4 * copies * bytes))
         run.targets = {{run.recipients[0], 0, 0,
                         failure(lang_get("Server free disk space is too low for this message. Try again later."))}};
 }
@@ -327,7 +328,7 @@ std::shared_ptr<send_run> begin_run(umessage_parameters request, std::span<const
         send_run{std::move(request), recipient_list(recipients.begin(), recipients.end()), std::move(done)});
     find_targets(*run);
     check_room_for_mails(*run);
-    check_room_for_files(*run);
+    check_room_for_copies(*run);
     return run;
 }
 

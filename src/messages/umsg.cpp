@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "base/disk_use.h"
 #include "base/lib_time.h"
 #include "messages/umsg_count.h"
 #include "messages/umsg_summary_file.h"
@@ -42,6 +43,11 @@ int umsg_nextid(int uid) {
     if (last_mid >= umsg_highest_mid) last_mid = 1;
     while (slot_of(uid, last_mid + 1).live) last_mid++;
     return last_mid + 1;
+}
+
+int64_t umsg_new_files_use(int uid, int mid) {
+    constexpr int64_t directory_and_summary = 2 * disk_block_bytes;
+    return umsg_bucket_open(uid, mid) ? 0 : disk_use_of(umsg_bucket::records_at) + directory_and_summary;
 }
 
 bool umsg_write_to_file(umsg& message, int uid) {

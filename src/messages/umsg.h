@@ -100,6 +100,8 @@ std::optional<umsg> umsg_read(int uid, int mid);  // with its present state; not
 
 // The id for the user's next message, which is spent only when that is written. -1 when the store cannot be read.
 int umsg_nextid(int uid);
+// What the disk needs besides the record when it begins a file of the store; else 0.
+int64_t umsg_new_files_use(int uid, int mid);
 // Appends the message under its mid and counts it in the summary. Once this is true, killing the server does not
 // lose it. False when the disk refuses or the id is taken; the store is then as it was. Fills in a missing time.
 [[nodiscard]] bool umsg_write_to_file(umsg& message, int uid);

@@ -55,7 +55,7 @@ bool umsg_give_broadcast(const umsg& broadcast, int uid) {
     }
     tmsg("umsg_give_broadcast(%d,%d)\n", broadcast.mid, uid);
     umsg copy = copy_for(uid, broadcast);
-    return umsg_add(copy, uid) != delivery::failed;
+    return umsg_has_disk_room(copy, std::ssize(copy.text)) && umsg_add(copy, uid) != delivery::failed;
 }
 
 void hand_out(const umsg& broadcast, int uid) {

@@ -155,15 +155,14 @@ void tell_of_missed_message(umsg notice, int64_t size, int64_t quota, int64_t us
                                "so that you can receive new ones.",
                                notice.from_display.c_str(), lib_bytes_string(size).c_str(),
                                lib_bytes_string(quota).c_str(), lib_bytes_string(used).c_str());
-    umsg_add(notice, notice.owner_uid);
+    if (umsg_has_disk_room(notice, std::ssize(notice.text))) umsg_add(notice, notice.owner_uid);
 }
 
-refusal check_quota(const umessage_parameters& request, const umsg& message) {
+refusal check_quota(const umessage_parameters& request, const umsg& message, int64_t size) {
     const int uid = message.owner_uid;
     const int64_t quota = uid == broadcast_store_uid ? 0 : user_get_quota(uid);
     if (quota <= 0) return {};
-    const int64_t used = user_get_quota_used(uid),
-                  size = std::ssize(umsg_encode(message)) + 1 + attached_bytes(message);
+    const int64_t used = user_get_quota_used(uid);
     if (used + size <= quota) return {};
     if (sender_is_local(request) && user_isroot(request.from_hid, request.from_uid)) {
         wmsg("Allowing admin user (%d) to send message to user (%d) who is %s quota limit\n", request.from_uid, uid,
@@ -239,12 +238,13 @@ umessage_result store(const umessage_parameters& request, int uid) {
     imsg("umessage_add from=%d:%d, to=%d:%d\n", request.from_hid, request.from_uid, request.to_hid, uid);
     umsg message = new_record(request, uid, mid);
 
-    if (refusal why = check_quota(request, message)) return refused(*why);
-    if (!kalto_disk_space_ok_to_add(std::ssize(message.text) + attached_bytes(message)))
+    const int64_t size = std::ssize(umsg_encode(message)) + 1 + attached_bytes(message);
+    if (refusal why = check_quota(request, message, size)) return refused(*why);
+    if (!umsg_has_disk_room(message, size))
         return not_saved(lang_get("Server free disk space is too low for this message. Try again later."));
     umsg_new_files files(uid, message.mid);
     for (const umessage_attachment& each : request.attachments)
-        if (!files.add(each.data, *each.stored_at)) return not_saved(lang_get("Failed to save attachment file\n"));
+        if (!files.add(each.data, each.stored_at)) return not_saved(lang_get("Failed to save attachment file\n"));
 
     const delivery code = umsg_add(message, uid);
     if (code == delivery::failed)
@@ -303,6 +303,10 @@ umessage_result umessage_add_local_or_remote(const umessage_parameters& request)
     if (request.to_hid == host_id()) return umessage_addf5(request);
     if (remote_send_messagef_background(request)) return {delivery::offline, ""};
     return refused(lang_stringf("Wrong host-id %d", request.to_hid));
+}
+
+bool umsg_has_disk_room(const umsg& message, int64_t size) {
+    return kalto_disk_space_ok_to_add(size + umsg_new_files_use(message.owner_uid, message.mid));
 }
 
 delivery umsg_add(umsg& message, int uid) {

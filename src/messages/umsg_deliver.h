@@ -7,6 +7,7 @@
 
 #include "base/emsg.h"
 #include "base/refusal.h"
+#include "base/stored_file.h"
 #include "messages/umsg.h"
 
 constexpr size_t umessage_max_text_bytes = 20'000;
@@ -18,9 +19,9 @@ enum class transcript_kind { none = 0, talk = 1, chat_room = 2, automated = 3 };
 
 struct umessage_attachment {
     std::string name, content_type, data;
-    // The path at which it is stored, as in somebody's store, for the next one's to share. Copies of the request know
-    // it too.
-    std::shared_ptr<std::string> stored_at = std::make_shared<std::string>();
+    // Where it is stored already, as in somebody's store, for the next one's to share. Copies of the request know it
+    // too.
+    std::shared_ptr<stored_file> stored_at = std::make_shared<stored_file>();
 };
 
 // One message to one recipient. An empty to_display is the recipient's own, and a send_time of 0 is now.
@@ -68,6 +69,9 @@ umessage_result umessage_add(int from_hid, int from_uid, std::string_view from_d
 // For a user of another server it is queued, and counts as delivered to one who is offline.
 umessage_result umessage_add_local_or_remote(const umessage_parameters& request);
 refusal umessage_text_check(std::string_view text);  // of one that is too long
+
+// To be asked before umsg_add: whether the disk takes so many bytes, and the files with which a store begins.
+bool umsg_has_disk_room(const umsg& message, int64_t size);
 
 // The last step alone: stores a finished record, whose mid is umsg_nextid's, and then pushes it to the user's clients.
 delivery umsg_add(umsg& message, int uid);

@@ -10,6 +10,7 @@
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "core/kalto_alert.h"
 #include "users/loggedin.h"
 
 namespace {
@@ -65,7 +66,7 @@ bool user_folder_names_write(int uid, const user_folder_names& folders) {
     for (const std::string& name : folders.names) text += name + '\n';
     const std::string path = names_file(uid);
     lib_mkdir(path);
-    return file_replace(path, text);
+    return kalto_disk_takes_file(path, std::ssize(text)) && file_replace(path, text);
 }
 
 const user_folder_names* user_folder_names_get(int uid) {

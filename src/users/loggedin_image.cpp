@@ -10,6 +10,7 @@
 #include "base/lib_time.h"
 #include "base/safe_file.h"
 #include "core/ini.h"
+#include "core/kalto_alert.h"
 #include "users/loggedin.h"
 
 namespace {
@@ -69,7 +70,7 @@ bool loggedin_write(loggedin_entry& entry) {
     entry.last_contact = entry.last_written = time_now();
     const std::string path = file_loggedin(entry.uid);
     lib_mkdir(path);
-    return file_replace(path, encode(entry), {.mode = 0600});
+    return kalto_disk_takes_file(path, image_bytes) && file_replace(path, encode(entry), {.mode = 0600});
 }
 
 std::unique_ptr<loggedin_entry> loggedin_read(int uid, int token) {

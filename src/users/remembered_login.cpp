@@ -14,6 +14,7 @@
 #include "base/lib_time.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
+#include "core/kalto_alert.h"
 #include "users/digest.h"
 #include "web/form.h"
 
@@ -80,7 +81,7 @@ bool write_logins(int uid, const std::vector<remembered_login>& logins) {
         str_appendf(text, "%lld %s %s\n", static_cast<long long>(made), digest.c_str(), locked_password.c_str());
     const std::string path = logins_file(uid);
     lib_mkdir(path);
-    return file_replace(path, text, {.mode = 0600});
+    return kalto_disk_takes_file(path, std::ssize(text)) && file_replace(path, text, {.mode = 0600});
 }
 
 }  // namespace

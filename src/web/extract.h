@@ -8,12 +8,13 @@
 #include <vector>
 
 #include "base/lib_text.h"
+#include "base/stored_file.h"
 
 struct mail_attachment {
     std::string type;  // "unknown" when the mail does not say
     std::string name;  // as the sender gave it, so not fit for a path; made up when he gave none
     std::string data;
-    std::shared_ptr<std::string> stored_at = std::make_shared<std::string>();  // for its recipients (umsg_deliver.h)
+    std::shared_ptr<stored_file> stored_at = std::make_shared<stored_file>();  // for its recipients (umsg_deliver.h)
 };
 
 // What is longer is a file, not a text to be read, and is not converted.

@@ -71,6 +71,7 @@ std::string attach_fname(size_t n);                      // where the request's 
 void attach_set_fname(std::string_view field, std::string_view path);
 void attach_set_name(std::string_view field, std::string_view name);
 void attach_set_type(std::string_view field, std::string_view type);
+bool attachment_is_stored(std::string_view path);  // whether it is such a file
 
 // ---- Decoding. Each replaces what the one before it left.
 

@@ -181,7 +181,11 @@ std::string attach_fname(size_t n) {
 }
 
 bool attachment_valid(std::string_view path) {
-    return upload_at(path) || std::ranges::find(extra_attachments, path) != extra_attachments.end();
+    return upload_at(path) || attachment_is_stored(path);
+}
+
+bool attachment_is_stored(std::string_view path) {
+    return std::ranges::find(extra_attachments, path) != extra_attachments.end();
 }
 
 const std::string& form_find_attachment(std::string_view field) {

@@ -1,4 +1,6 @@
 // Lists, reading, attachments, and the commands that change messages.
+#include <filesystem>
+
 #include "message_site.h"
 #include "messages/umsg.h"
 
@@ -193,6 +195,7 @@ TEST(MessagePages, AttachmentsOpenSafelyAndOnlyForTheirOwner) {
     write_to(bob, "cid", "See", {{"attachf", "1"}, {"attachf_drop_1", "on"}, {"attachf_drop_3", "on"}});
     EXPECT_EQ(count_of(opened(cid, 1), "msg_attach"), 2);
     EXPECT_EQ(cid.get("cmd=msg_attachment&mid=1&aid=1").body, files[2].bytes);
+    EXPECT_GT(std::filesystem::hard_link_count(server.path("users/u0/3/m0/att0/att1.dat")), 2u) << "stored once more";
     write_to(bob, "cid", "Without", {{"attachf", "1"}, {"attachf_check_must_exist", "true"}});
     EXPECT_EQ(count_of(opened(cid, 2), "msg_attach"), 0);
     EXPECT_HAS(cid.send("del_all_msg_attachments").body, "12 bytes of attachments deleted");

@@ -154,6 +154,50 @@ TEST(StoreServer, ALowDiskRefusesMessagesAndAFullOneLosesNone) {
     EXPECT_EQ(texts, "three four ");
 }
 
+TEST(StoreServer, ALowDiskCountsTheFilesWithWhichAStoreBegins) {
+    test_server server("min_free_disk_space 25 MB\n", 100 * 1024);
+    if (!server.disk().mounted()) GTEST_SKIP() << "no mounts here";
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann", desktop_client), bob(server, "bob"), cid(server, "cid");
+    ASSERT_TRUE(ann.join() && bob.join() && cid.join());
+    EXPECT_TRUE(contains(send(ann, "bob", "one"), "Sent to"));
+
+    server.disk().fill(28 * mb + mb / 2);
+    std::this_thread::sleep_for(3s);  // the guard trusts its last figure for a moment
+    EXPECT_TRUE(contains(send(ann, "cid", "two"), "free disk space is too low for this message"));
+    EXPECT_TRUE(contains(send(ann, "bob", "three"), "Sent to"));
+}
+
+TEST(StoreServer, ALongTextForManyTakesAQuarterOfTheRoomOrReachesNobody) {
+    test_server server("min_free_disk_space 25 MB\n", 100 * 1024);
+    if (!server.disk().mounted()) GTEST_SKIP() << "no mounts here";
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann", desktop_client);
+    ASSERT_TRUE(ann.join());
+    std::string all;
+    for (int n = 0; n < 10; n++) {
+        const std::string name = "user" + std::to_string(n);
+        ASSERT_TRUE(contains(server
+                                 .post({{"cmd", "r_newuser"},
+                                        {"user", name},
+                                        {"display", name},
+                                        {"pass", "pass-word-1"},
+                                        {"pass2", "pass-word-1"},
+                                        {"v1", "2.9e"}})
+                                 .body,
+                             "success"));
+        all += name + ",";
+    }
+    EXPECT_TRUE(contains(send(ann, all, "Hello"), "Sent to"));
+    server.disk().fill(30 * mb + mb / 2);
+    std::this_thread::sleep_for(3s);  // the guard trusts its last figure for a moment
+    std::string text;
+    while (text.size() < 19'900) text += "x\n";
+    EXPECT_TRUE(contains(send(ann, all, text), "free disk space is too low for this message"));
+    for (int uid = 2; uid < 12; uid++) EXPECT_EQ(messages_of(server, uid).size(), 1u) << uid;
+    EXPECT_TRUE(contains(send(ann, "user1", text), "Sent to"));
+}
+
 TEST(StoreServer, EveryStoredAttachmentIsScannedOrTheLogSaysWhyNot) {
     test_server server;
     const std::string scanner = server.path("the scanner");

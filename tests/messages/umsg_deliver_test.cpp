@@ -162,9 +162,20 @@ TEST_F(Delivery, AFileForSeveralIsStoredOnceAndChargedToEach) {
     EXPECT_EQ(names(bob, 1), 2);
     EXPECT_EQ(names(bob, 2), 3);
 
+    // Nor does anybody get what has come into the place of the first, as when a guest's account goes to the next.
+    const std::string first = file_user_attachment_name(ann, 3, 0);
+    request.attachments = {{"b.bin", "a/b", "Ann's"}};
+    request.to_uid = ann;
+    ASSERT_TRUE(umessage_addf5(request));
+    std::filesystem::remove(first);
+    write_file(first, "The next one's");
+    request.to_uid = bob;
+    ASSERT_TRUE(umessage_addf5(request));
+    EXPECT_EQ(read_file(file_user_attachment_name(bob, 3, 0)), "Ann's");
+
     set("external_viruschecker /bin/true $FILE$");  // it may mend a file where it lies
     give_all();
-    EXPECT_EQ(names(bob, 3), 1);
+    EXPECT_EQ(names(bob, 4), 1);
 }
 
 TEST_F(Delivery, TheLogHasTheTextOfOneSendOnceAndNeverADraft) {

@@ -78,6 +78,23 @@ TEST_F(Shell, TheDiskGuardWarnsOnceRefusesAndRecovers) {
     EXPECT_FALSE(kalto_disk_space_ok());
 }
 
+TEST_F(Shell, SmallFilesOfUsersTakeHalfOfTheMinimum) {
+    imsg_close();
+    const small_disk disk(dir.path(), 100 * 1024);
+    if (!disk.mounted()) GTEST_SKIP() << "this machine allows no mounts";
+    dir.load("min_free_disk_space 25 MB\n");
+    const std::string kept = dir.path() + "/kept", next = dir.path() + "/next";
+    write_file(kept, "1");
+    disk.fill(14 * mb + mb / 2);
+    kalto_check_disk_space(true);
+    EXPECT_TRUE(kalto_disk_takes_file(next, 100));
+    EXPECT_FALSE(kalto_disk_takes_file(next, 10'001));
+    disk.fill(11 * mb + mb / 2);
+    kalto_check_disk_space(true);
+    EXPECT_FALSE(kalto_disk_takes_file(next, 100));
+    EXPECT_TRUE(kalto_disk_takes_file(kept, 100)) << "it takes no more room than before";
+}
+
 TEST_F(Shell, TheDiskGuardTakesFewFreeInodesForLittleSpace) {
     imsg_close();
     const small_disk disk(dir.path(), 100 * 1024);

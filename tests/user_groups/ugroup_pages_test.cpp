@@ -1,4 +1,7 @@
 // User groups through the server: saving, rights, joining, sending, and what other servers say.
+#include <chrono>
+#include <thread>
+
 #include "messages/message_site.h"
 
 namespace {
@@ -212,6 +215,33 @@ TEST_F(UserGroups, GrowOnlyWhileTheDiskHasRoom) {
                "free disk space is too low");
     EXPECT_HAS(save(ann, 1, "Sales", {"2:100000000"}), "result success");
     EXPECT_EQ(members(), "5\n1:0:1:New Members\n1:1:12606:Ann\n");
+}
+
+// Each member gets a list of his own, which is a block of the disk.
+TEST(UserGroupsOnALowDisk, CountTheListsOfTheirMembers) {
+    constexpr long mb = 1024 * 1024;
+    test_server server("min_free_disk_space 25 MB\n", 100 * 1024);
+    if (!server.disk().mounted()) GTEST_SKIP() << "no mounts here";
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann", desktop_client);
+    ASSERT_TRUE(ann.join());
+    form_fields small = {{"ugroup_name", "Few"}}, large = {{"ugroup_name", "Many"}};
+    for (int uid = 2; uid < 270; uid++) {
+        const std::string name = "u" + std::to_string(uid);
+        server.post({{"cmd", "r_newuser"},
+                     {"user", name},
+                     {"display", name},
+                     {"pass", "pass-word-1"},
+                     {"pass2", "pass-word-1"},
+                     {"v1", desktop_client}});
+        large.emplace_back("mv_" + std::to_string(uid), "1:" + std::to_string(uid) + ":011000000:U");
+    }
+    small.insert(small.end(), large.begin() + 1, large.begin() + 100);
+    ASSERT_TRUE(eventually([&] { return server.exists("users/u2/269/msg.sum"); }));  // the last that is written of them
+    server.disk().fill(30 * mb + 3 * mb / 4);
+    std::this_thread::sleep_for(std::chrono::seconds(3));  // the guard trusts its last figure for a moment
+    EXPECT_HAS(ann.send("cmd_ugroup_save", large).body, "free disk space is too low");
+    EXPECT_HAS(ann.send("cmd_ugroup_save", small).body, "result success");
 }
 
 TEST_F(UserGroups, LoseAGuestWhenHisAccountGoesToTheNext) {

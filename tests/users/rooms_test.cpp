@@ -1,6 +1,7 @@
 // Who is in a chat room, and the transcripts, inside the test's own process.
 #include "users/rooms.h"
 
+#include <filesystem>
 #include <thread>
 
 #include "base/lib_time.h"
@@ -152,7 +153,11 @@ TEST_F(Transcripts, ALongOneBecomesAnAttachment) {
     EXPECT_EQ(lengthy.text.size(), head - 1);
     ASSERT_EQ(lengthy.attachments.size(), 1u);
     EXPECT_EQ(lengthy.attachments[0].name, "Transcript.txt");
-    EXPECT_EQ(read_file(file_user_attachment_name(1, lengthy.mid, 0)).size(), 19'001u);
+    const std::string file = file_user_attachment_name(1, lengthy.mid, 0);
+    EXPECT_EQ(read_file(file).size(), 19'001u);
+
+    for (const char line : {'x', 'y'}) deliver(leaving, std::string(19'001 - head, line));
+    EXPECT_EQ(std::filesystem::hard_link_count(file), 2u) << "those who leave with the same text share its file";
 }
 
 TEST_F(Transcripts, AUserCanRefuseAllButAutomatedOnes) {
