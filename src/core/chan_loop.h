@@ -4,10 +4,10 @@
 // output, which the socket nearly always takes, or input that select cannot see. So a request is accepted, read,
 // answered and shut down in one pass.
 //
-// Nobody may hold up the others, whatever he asks for. So a complete HTTP request waits for its turn when connections of
-// other addresses are ready too. It goes to the address that has taken least of late (chan_share.h). It nearly always comes
-// in the same pass, but after a long request only in the next, when those who came meanwhile are in line too. Answers to
-// our own requests, links between servers and pushes never wait there.
+// Nobody may hold up the others, whatever he asks for. So a complete HTTP request waits for its turn when connections
+// of other addresses are ready too. It goes to the address that has taken least of late (chan_share.h). It nearly
+// always comes in the same pass, but after a long request only in the next, when those who came meanwhile are in line
+// too. Answers to our own requests, links between servers and pushes never wait there.
 //
 // Input takes turns in the same way, whatever the protocol, once the few milliseconds of a pass are over: what has not
 // been read yet, and the backlog of a callback that has stopped at the end of its share. Those who greet us over SSL

@@ -1,5 +1,5 @@
-// chan_share.h: what each address that calls us takes from all others: the loop's time, memory for what it sends or does
-// not read, and places. The loop serves whoever has taken least (chan_loop.h). Who takes too much waits, and loses
+// chan_share.h: what each address that calls us takes from all others: the loop's time, memory for what it sends or
+// does not read, and places. The loop serves whoever has taken least (chan_loop.h). Who takes too much waits, and loses
 // connections that are of no use to him.
 //
 // What somebody makes us do is his too. While his request runs, so does a charge to his account, and every connection
