@@ -28,6 +28,7 @@
 #include "discussions/member_marks.h"
 #include "discussions/member_notice.h"
 #include "discussions/member_rights.h"
+#include "users/remote_users.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
 #include "web/chains.h"
@@ -56,7 +57,7 @@ struct queued_move {
 struct move_job {
     int from_gid = 0, to_gid = 0;
     bool with_replies = false;
-    bool is_posting = false;  // what he moves counts as posted by him today
+    bool is_posting = false;  // what no limit has counted yet counts as posted by him today
     int hid = 0, uid = 0;     // who moves them
     std::string display;
     int language = 0;
@@ -72,6 +73,7 @@ struct move_job {
     std::vector<int> counted;  // what there is to move, when it is posting
     size_t looked_below = 0;   // so many of them
     size_t most = max_moved;
+    int uncounted = 0;  // of moderators, who post there without limit
 };
 
 std::string name_of(int gid) {
@@ -209,14 +211,18 @@ std::vector<int> replies_to_move(const move_job& job, int n, size_t room) {
 bool count_as_posts(move_job& job, const turn& time) {
     if (job.counted.empty()) job.counted = {job.queue.front().number};
     while (job.looked_below < job.counted.size()) {
-        const std::vector<int> replies =
-            replies_to_move(job, job.counted[job.looked_below++], max_moved - job.counted.size());
+        const int n = job.counted[job.looked_below++];
+        const std::optional<idx_item> item = idx_read_item(job.from_gid, n);
+        job.uncounted += item && member_can_moderate(job.from_gid, item->from_hid, item->from_uid);
+        const std::vector<int> replies = replies_to_move(job, n, max_moved - job.counted.size());
         job.counted.insert(job.counted.end(), replies.begin(), replies.end());
         if (time.is_over()) return false;
     }
     job.is_posting = false;
     job.most = job.counted.size();
-    const post_permission today = user_can_post_article(uinfo_find(job.hid, job.uid), "", false, int(job.most));
+    const Uinf* mover = uinfo_find(job.hid, job.uid);
+    if (!mover) mover = remote_user_get2(job.hid, job.uid);
+    const post_permission today = user_can_post_article(mover, "", false, std::max(job.uncounted, 1));
     if (today.allowed) return true;
     job.failure = today.reason;
     job.queue.clear();

@@ -294,19 +294,22 @@ TEST(Moving, IsPostingWhereOthersModerate) {
     ASSERT_TRUE(site.start());
     const std::string open = site.create(site.ann, "Open"), own = site.create(site.bob, "Own");
     site.post(site.bob, own, "First");
-    for (const int parent : {1, 2}) site.reply(site.bob, own, parent);
-    site.server.set("max_daily_posts_per_user 2\n");
+    for (const int parent : {1, 2, 3}) site.reply(site.bob, own, parent);
+    site.post(site.cid, own, "Of a member");
+    for (const int parent : {5, 6, 7}) site.reply(site.cid, own, parent);
+    site.server.set("max_daily_posts_per_user 3\n");
     ASSERT_TRUE(site.server.reload());
 
     const auto move = [&](test_user& mover, int n) {
         return site.probe(mover, "cmd_move_article", moving(own, n, open), "||moved_list||");
     };
-    const std::string refusal = "You can only post 2 articles per day";
+    const std::string refusal = "You can only post 3 articles per day";
     EXPECT_EQ(move(site.bob, 1), refusal);
     EXPECT_EQ(site.listed(site.bob, open), "");
-    EXPECT_EQ(move(site.bob, 2), "2 3");
+    EXPECT_EQ(move(site.bob, 5), "5 6 7 8") << "they counted when they were posted";
+    EXPECT_EQ(move(site.bob, 3), "3 4");
     EXPECT_EQ(move(site.bob, 1), refusal);
-    EXPECT_EQ(move(site.ann, 1), "1");
+    EXPECT_EQ(move(site.ann, 1), "1 2");
 }
 
 TEST(Moving, ArticlesThatAnswerEachOtherDoNotGoRoundInARing) {
