@@ -24,6 +24,7 @@
 #include "web/chains.h"
 #include "web/form.h"
 #include "web/lang.h"
+#include "web/own_page.h"
 #include "web/page_vars.h"
 #include "web/reply.h"
 #include "web/request.h"
@@ -133,7 +134,8 @@ bool session_needs_cookie(const chan& c) {
 
 std::string session_second_address(const chan& c) {
     const session_token token = cmd_request_token();
-    const bool from_elsewhere = c.head && c.head->browser_major > 0 && !c.client && c.head->referer.empty();
+    const bool from_elsewhere = c.head && c.head->browser_major > 0 && !c.client &&
+                                (c.head->referer.empty() || !request_is_from_own_page(*c.head));
     if (!from_elsewhere || c.head->content_length > 0 || '/' + c.head->path != hosts_get_local()) return "";
     if (token.hid != host_id() || !cookie_find(&c, session_cookie_name(token.uid)).empty() || form_def(second_try))
         return "";
