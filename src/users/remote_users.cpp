@@ -28,6 +28,7 @@ struct remote_user {
     time_t last_used = 0, confirmed = 0;
     page_note note = {};
     std::list<int>::iterator place = {};  // in uids_by_use
+    time_t asked = 0;                     // about him as a listener
 };
 
 std::map<std::pair<int, int>, remote_user> visitors;  // by host id and user id
@@ -54,7 +55,7 @@ void note_use(remote_user& kept) {
 
 void ask_about(remote_user& kept) {
     const int hid = kept.user.hid, uid = kept.user.uid, token = kept.token;
-    kept.confirmed = time_now();  // while his server is away he may go on
+    kept.asked = time_now();  // while his server is away he may go on
     hosts_request(-1, 0, hid, "user_lookup", str_format("uid=%d&tok=%d&ask_uid=%d", uid, token, uid),
                   [=](const web_result& answer) {
                       const remote_user* now = find_visitor(hid, uid);
@@ -69,9 +70,9 @@ void ask_about_listeners() {
     for (const chan* c : chan_getlist()) {
         if (!c->user || c->changes.empty()) continue;
         remote_user* kept = find_visitor(c->user->hid, c->user->uid);
-        if (kept && remote_user_is_due(c->user->hid, c->user->uid)) due.push_back(kept);
+        if (kept && time_now() >= std::max(kept->confirmed, kept->asked) + confirmed_for_s) due.push_back(kept);
     }
-    std::ranges::sort(due, {}, [](const remote_user* kept) { return std::pair(kept->confirmed, kept); });
+    std::ranges::sort(due, {}, [](const remote_user* kept) { return std::pair(kept->asked, kept); });
     due.erase(std::unique(due.begin(), due.end()), due.end());  // he may listen on several connections
     due.resize(std::min(due.size(), max_asked_at_once));
     for (remote_user* kept : due) ask_about(*kept);
