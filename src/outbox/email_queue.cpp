@@ -87,7 +87,8 @@ queue_progress read_progress() {
     if (unsaved) return *unsaved;
     queue_progress progress;
     line_reader lines(file_work(progress_name));
-    progress.upto = str_to_int64(lines.next().value_or(""));
+    const std::optional<std::string_view> first = lines.next();
+    progress.upto = lines.failed() ? handled_bytes : str_to_int64(first.value_or(""));  // from 0 on, all would go again
     while (const auto line = lines.next()) {
         const text_halves words = str_cut(*line, ' ');
         if (words.before == later_word)

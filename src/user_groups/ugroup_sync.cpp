@@ -122,7 +122,9 @@ bool leave(int ugid, const std::set<user_id>& users) {
         return ugroup_is_member(ugid, user.first, user.second, false);
     };
     if (std::ranges::none_of(users, is_member)) return true;
-    umember_list list = *ugroup_members_get(ugid);
+    const umember_list* stored = ugroup_members_get(ugid);
+    if (!stored) return false;
+    umember_list list = *stored;
     for (umember& member : list)
         if (users.contains({member.hid, member.uid}) && !(member.flags & umember_flag::nested_group))
             member.flags |= umember_flag::deleted;
