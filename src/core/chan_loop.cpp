@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -103,8 +104,15 @@ double taken_ms(const waiter& each) {
     return each.caller ? each.caller->used_ms + each.caller->waiting : 0;
 }
 
-bool comes_before(const waiter& a, const waiter& b) {
-    return std::pair(must_read_first(a), taken_ms(a)) < std::pair(must_read_first(b), taken_ms(b));
+// What is nobody's, such as a link between servers, has every other turn: no account tells how much it has taken.
+std::vector<waiter>::iterator next_in(std::vector<waiter>& line) {
+    static bool was_nobodys = false;
+    const auto place = [](const waiter& each) {
+        return std::tuple(must_read_first(each), was_nobodys == !each.caller, taken_ms(each));
+    };
+    const auto next = std::ranges::min_element(line, {}, place);
+    was_nobodys = !next->caller;
+    return next;
 }
 
 bool takes_turns(const chan& c) {
@@ -185,7 +193,7 @@ void serve_turns(std::vector<waiter>& line, void (*serve_one)(chan&)) {
     if (line.empty()) return;
     begin_stage();
     for (size_t left = line.size(); left > 0 && !stage_is_over(); left--) {
-        const auto next = std::ranges::min_element(line, comes_before);
+        const auto next = next_in(line);
         if (&line == &requests && must_read_first(*next)) return;
         chan* c = chan_find(next->id);
         if (next->caller) next->caller->waiting--;
