@@ -6,6 +6,7 @@
 #include <cstdlib>
 
 #include "account/last_contact.h"
+#include "account/session_cookie.h"
 #include "account/todo.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
@@ -34,26 +35,42 @@
 
 namespace {
 
-constexpr const char* name_cookie = "qz_user";
-constexpr const char* key_cookie = "qz_pass";  // the key of a remembered login
+constexpr const char* name_cookie = "qz_user";  // each with site_cookie_name; in earlier versions without
+constexpr const char* key_cookie = "qz_pass";   // the key of a remembered login
 constexpr int clock_tolerance_s = 60;
 
 constinit std::array<void (*)(chan&), 3> login_parts{};  // by login_place
 
 // ---- Remembered logins
 
+struct remembered {
+    std::string name, key;
+    bool is_named_ours;  // else another site on this machine may have given them
+};
+
+remembered remembered_here(const chan& c) {
+    remembered login{cmd_remembered_name(c), cookie_find(&c, site_cookie_name(key_cookie)), true};
+    if (!login.key.empty()) return login;
+    login = {cookie_find(&c, name_cookie), cookie_find(&c, key_cookie), false};
+    unescape_url(login.name);
+    return login;
+}
+
+void give_remembered(std::string_view name, std::string_view key) {
+    cmd_set_cookie(site_cookie_name(name_cookie), ref_encode(name));
+    cmd_set_secret_cookie(site_cookie_name(key_cookie), key, cookie_life::year);
+}
+
 void forget_this_browser(const chan& c) {
-    const std::string key = cookie_find(&c, key_cookie);
-    if (key.empty()) return;
-    if (const Uinf* user = user_find_login(cmd_remembered_name(c))) remembered_login_forget(user->uid, key);
-    cmd_drop_cookie(key_cookie);
+    const remembered login = remembered_here(c);
+    if (login.key.empty()) return;
+    if (const Uinf* user = user_find_login(login.name)) remembered_login_forget(user->uid, login.key);
+    if (login.is_named_ours) cmd_drop_cookie(site_cookie_name(key_cookie));
 }
 
 void remember_this_browser(std::string_view name, const login_result& login) {
-    const std::string key = remembered_login_add(login.user->uid, login.password);
-    if (key.empty()) return;
-    cmd_set_cookie(name_cookie, ref_encode(name));
-    cmd_set_secret_cookie(key_cookie, key, cookie_life::year);
+    if (const std::string key = remembered_login_add(login.user->uid, login.password); !key.empty())
+        give_remembered(name, key);
 }
 
 // Perhaps with the page that is to come after it.
@@ -113,7 +130,8 @@ bool cmd_login_finish(chan& c, const login_result& login) {
     if (c.client) {
         login_show(login_place::client_data, c);
     } else {
-        cmd_set_secret_cookie(session_cookie_name(user.uid), session_cookie_value(session), cookie_life::visit);
+        session_cookies_drop_oldest(user.uid, c);
+        session_cookie_give(session);
         todo_remind(session);
         login_show(login_place::main_frame, c);
     }
@@ -142,7 +160,7 @@ void r_login(chan& c) {
         if (form_def("remember") && !login.password.empty())
             remember_this_browser(name, login);
         else if (!cmd_remembered_name(c).empty())
-            cmd_drop_cookie(name_cookie);
+            cmd_drop_cookie(site_cookie_name(name_cookie));
     });
 }
 
@@ -196,27 +214,35 @@ void cmd_login_do(chan& c, std::string_view name, std::string_view password) {
 }
 
 std::string cmd_remembered_name(const chan& c) {
-    std::string name = cookie_find(&c, name_cookie);
+    std::string name = cookie_find(&c, site_cookie_name(name_cookie));
     unescape_url(name);
     return name;
 }
 
 bool cmd_is_remembered(const chan& c) {
-    return form_def("remember") || !cookie_find(&c, key_cookie).empty();
+    return form_def("remember") || !remembered_here(c).key.empty();
 }
 
 bool cmd_check_cookie_login(chan& c) {
     // Who logs out of a session that is over means it all the same.
     if (iseither(form_find("cmd"), "cmd_logout")) forget_this_browser(c);
-    const std::string name = cmd_remembered_name(c), key = cookie_find(&c, key_cookie);
-    if (name.empty() || key.empty() || !is_front_page(c)) return false;
-    Uinf* user = user_find_login(name);
-    const std::optional<std::string> password = user ? remembered_login_password(user->uid, key) : std::nullopt;
+    const remembered kept = remembered_here(c);
+    if (kept.name.empty() || kept.key.empty() || !is_front_page(c)) return false;
+    Uinf* user = user_find_login(kept.name);
+    const std::optional<std::string> password = user ? remembered_login_password(user->uid, kept.key) : std::nullopt;
     if (!password) {
-        cmd_drop_cookie(key_cookie);
+        if (kept.is_named_ours) cmd_drop_cookie(site_cookie_name(key_cookie));
         cmd_login(c);
-    } else if (cmd_login_address_ok(c) && !join_own_session(c, *user)) {
-        user_login(name, *password, c, [&c](const login_result& login) { cmd_login_finish(c, login); });
+    } else if (cmd_login_address_ok(c)) {
+        const auto rename_cookies = [kept] {
+            if (!kept.is_named_ours) give_remembered(kept.name, kept.key);
+        };
+        if (join_own_session(c, *user))
+            rename_cookies();
+        else
+            user_login(kept.name, *password, c, [&c, rename_cookies](const login_result& login) {
+                if (cmd_login_finish(c, login)) rename_cookies();
+            });
     }
     return true;
 }

@@ -28,16 +28,11 @@ struct session_token {
 };
 session_token cmd_request_token();  // the field "tok"; what it lacks is 0
 
-std::string session_cookie_name(int uid);
-std::string session_cookie_value(const loggedin_entry& session);
-bool session_cookie_fits(const loggedin_entry& session, const chan& c);
 bool session_needs_cookie(const chan& c);  // a browser's; from elsewhere it always does
 // A browser keeps the cookie back when a page of another site leads here, as those of joined servers do, and on the
 // plain port when it came over HTTPS. So a page of ours must ask for the same once more, at this address. Empty when
 // that would change nothing.
 std::string session_second_address(const chan& c);
-// The session that this browser is in already, from the same address; null when there is none.
-loggedin_entry* session_of_browser(chan& c);
 // Makes the user current, with the variables of his pages. The session, if any, is the connection's from now on.
 void session_enter(chan& c, Uinf& user, loggedin_entry* session, int token_num);
 

@@ -4,6 +4,7 @@
 #include "account/cmd_login.h"
 #include "account/cmd_user.h"
 #include "account/command_route.h"
+#include "account/session_cookie.h"
 #include "base/emsg.h"
 #include "base/lib_text.h"
 #include "base/safe.h"
@@ -90,8 +91,7 @@ void set_choices(const chan& c) {
 // The token is not compared: the page would tell a guesser that he has it right.
 void cmd_relogin(chan& c) {
     const session_token token = cmd_request_token();
-    const bool no_cookie =
-        session_needs_cookie(c) && !c.client && cookie_find(&c, session_cookie_name(token.uid)).empty();
+    const bool no_cookie = session_needs_cookie(c) && !c.client && !session_cookie_shown(token.uid, c);
     tpl_set("tok", form_find("tok"));
     tpl_set_on("bad_token", cmd_is_logged_in_elsewhere(token.hid, token.uid));
     if (c.client) return tpl_show("relogin.htm");

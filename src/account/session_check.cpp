@@ -7,6 +7,7 @@
 #include "account/cmd_login.h"
 #include "account/command_route.h"
 #include "account/last_contact.h"
+#include "account/session_cookie.h"
 #include "account/session_vars.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
@@ -31,39 +32,18 @@
 
 namespace {
 
-constexpr std::string_view session_cookie = "TOKEN_";  // and the user id
-constexpr int max_sessions_tried = 5;                  // by one request
-constexpr const char* second_try = "second_try";       // a field of the address that is asked for again
+constexpr const char* second_try = "second_try";  // a field of the address that is asked for again
 
 bool proxy_names_another(const loggedin_entry& session, const chan& c) {
     const std::string named = c.head ? c.head->forwarded_for : "";
     return !named.empty() && !session.forwarded_for.empty() && named != session.forwarded_for;
 }
 
-// The sessions that the browser's cookies name, from its address. Whether they fit is not asked.
-std::vector<loggedin_entry*> sessions_named(chan& c) {
-    std::vector<loggedin_entry*> sessions;
-    std::string_view rest = c.head ? std::string_view(c.head->cookie) : "";
-    while (const text_piece cookie = token_next(rest, " ;,")) {
-        if (!cookie->starts_with(session_cookie)) continue;
-        loggedin_entry* session = user_find_online(str_to_int(cookie->substr(session_cookie.size())));
-        if (session && session->cookie_token != 0 && session->client_ip == lib_ip_to_int(chan_remote_ip(c)))
-            sessions.push_back(session);
-    }
-    return sessions;
-}
-
-// Somebody else is logged in there, and a link has led him into this session, to write in it what is not for its user.
-bool is_anothers_browser(const loggedin_entry& session, chan& c) {
-    return session.cookie_token != 0 && cookie_find(&c, session_cookie_name(session.uid)).empty() &&
-           !sessions_named(c).empty();
-}
-
 // It is the session that says whether a cookie is due: anybody can claim to be the desktop client.
 bool may_use(const loggedin_entry& session, chan& c) {
     const bool same_address = session.client_ip == lib_ip_to_int(chan_remote_ip(c));
     const bool needs_cookie = session.cookie_shown || !session.forwarded_for.empty() || session_needs_cookie(c);
-    const bool address_is_enough = session.cookie_token != 0 ? !needs_cookie && !is_anothers_browser(session, c)
+    const bool address_is_enough = session.cookie_token != 0 ? !needs_cookie && !session_is_anothers_browser(session, c)
                                                              : !proxy_names_another(session, c);
     if (same_address && address_is_enough) return true;
     if (session_cookie_fits(session, c) && (same_address || cmd_may_log_in_from(c))) return true;
@@ -71,12 +51,19 @@ bool may_use(const loggedin_entry& session, chan& c) {
     return false;
 }
 
+void note_cookie(loggedin_entry& session, const chan& c) {
+    if (cookie_find(&c, session_cookie_name(session.uid)) != session_cookie_value(session))
+        session_cookie_give(session);
+}
+
 void note_contact(loggedin_entry& session, chan& c) {
+    const bool cookie_fits = session_cookie_fits(session, c);
+    if (cookie_fits) note_cookie(session, c);
     const uint32_t address = lib_ip_to_int(chan_remote_ip(c));
     session.ssl = c.ssl;
     const bool has_moved = std::exchange(session.client_ip, address) != address;
     if (has_moved) session.forwarded_for = c.head ? c.head->forwarded_for : "";
-    const bool shows_cookie = !session.cookie_shown && session_cookie_fits(session, c);
+    const bool shows_cookie = !session.cookie_shown && cookie_fits;
     if (shows_cookie) session.cookie_shown = true;
     if (!has_moved && !shows_cookie) return loggedin_contacted_now(session);
     loggedin_write(session);
@@ -115,19 +102,6 @@ session_token cmd_request_token() {
     return {number(), number(), number()};
 }
 
-std::string session_cookie_name(int uid) {
-    return std::string(session_cookie) + std::to_string(uid);
-}
-
-std::string session_cookie_value(const loggedin_entry& session) {
-    return std::to_string(int64_t{session.cookie_token_high} << 31 | session.cookie_token);
-}
-
-bool session_cookie_fits(const loggedin_entry& session, const chan& c) {
-    return session.cookie_token != 0 &&
-           secret_equal(cookie_find(&c, session_cookie_name(session.uid)), session_cookie_value(session));
-}
-
 bool session_needs_cookie(const chan& c) {
     return cmd_require_cookies() || (c.head && c.head->through_proxy);
 }
@@ -137,31 +111,16 @@ std::string session_second_address(const chan& c) {
     const bool from_elsewhere = c.head && c.head->browser_major > 0 && !c.client &&
                                 (c.head->referer.empty() || !request_is_from_own_page(*c.head));
     if (!from_elsewhere || c.head->content_length > 0 || '/' + c.head->path != hosts_get_local()) return "";
-    if (token.hid != host_id() || !cookie_find(&c, session_cookie_name(token.uid)).empty() || form_def(second_try))
-        return "";
+    if (token.hid != host_id() || form_def(second_try)) return "";
 
     const loggedin_entry* session = user_find_online(token.uid);
+    if (!cookie_find(&c, session_cookie_name(token.uid)).empty()) return "";
     std::string site;
     if (!c.ssl && session && session->ssl)
         site = hosts_self_ref(true);
     else if (!c.ssl && ini_true(setting::using_https))
         site = kalto_ref();  // through the proxy
     return site + str_format("%s?%s&%s=1", hosts_get_local().c_str(), c.head->query.c_str(), second_try);
-}
-
-// No token comes with it, so here a cookie can be guessed like a password, and counts like one. The browser forgets one
-// that is out of date, which would count each time.
-loggedin_entry* session_of_browser(chan& c) {
-    const std::string origin = pass_fail_origin(c);
-    int tried = 0;
-    for (loggedin_entry* session : sessions_named(c)) {
-        if (tried++ == max_sessions_tried) break;
-        if (pass_fail_recent(origin, session->user)) continue;
-        if (session_cookie_fits(*session, c)) return session;
-        pass_fail_add(origin, session->user);
-        cmd_drop_cookie(session_cookie_name(session->uid));
-    }
-    return nullptr;
 }
 
 void session_enter(chan& c, Uinf& user, loggedin_entry* session, int token_num) {

@@ -34,7 +34,7 @@ TEST(Login, APasswordOpensASessionAndTheLogoutEndsItForGood) {
         EXPECT_TRUE(is_login_page(stranger.last) && contains(stranger.last.body, wrong_password)) << name;
     }
     ASSERT_TRUE(ann.login({{"user", " ANN "}}));
-    EXPECT_TRUE(match_of(ann.last.head, "Set-Cookie: TOKEN_1=[0-9]+; path=/; HttpOnly; SameSite=Lax"));
+    EXPECT_TRUE(match_of(ann.last.head, "Set-Cookie: TOKEN_1_[0-9]+=[0-9]+; path=/; HttpOnly; SameSite=Lax"));
     EXPECT_TRUE(is_in(ann));
 
     test_user earlier = ann;
@@ -50,7 +50,7 @@ TEST(Login, APasswordOpensASessionAndTheLogoutEndsItForGood) {
     }
     test_user copy = ann;
     EXPECT_TRUE(contains(ann.get("cmd_logout=Logout").body, "You have logged out"));
-    EXPECT_FALSE(ann.cookies.contains("TOKEN_1"));
+    EXPECT_FALSE(ann.cookies.contains(ann.site_cookie("TOKEN_1")));
     EXPECT_FALSE(is_in(copy));
 
     const std::pair<const char*, const char*> pages[] = {
@@ -62,15 +62,16 @@ TEST(Login, APasswordOpensASessionAndTheLogoutEndsItForGood) {
 
     server.stop();
     const std::string logs = server.all_logs();
-    for (const std::string& secret : {ann.password, copy.token.substr(4), copy.cookies["TOKEN_1"]})
+    for (const std::string& secret : {ann.password, copy.token.substr(4), copy.cookies[copy.site_cookie("TOKEN_1")]})
         EXPECT_EQ(match_of(logs, "^.*" + secret + ".*$").value_or(""), "");
 }
 
-TEST(Login, TheCookieIsLongAndAnEarlierVersionsShorterOneStaysGood) {
+TEST(Login, ASessionFromBeforeAnUpgradeKeepsItsShorterCookieAndGetsItAnewForThisSite) {
     test_server server("require_cookies true\n");
     test_user ann(server, "ann");
     ASSERT_TRUE(server.start() && ann.join() && is_in(ann));
-    const int64_t cookie = std::stoll(ann.cookies["TOKEN_1"]);
+    const std::string name = ann.site_cookie("TOKEN_1");
+    const int64_t cookie = std::stoll(ann.cookies[name]);
     EXPECT_GT(cookie, INT_MAX);
 
     server.stop();
@@ -79,8 +80,57 @@ TEST(Login, TheCookieIsLongAndAnEarlierVersionsShorterOneStaysGood) {
     server.write(session, image.replace(28, 4, 4, '\0'));
     ASSERT_TRUE(server.start());
     EXPECT_FALSE(is_in(ann));
-    ann.cookies["TOKEN_1"] = std::to_string(cookie & INT_MAX);
+    const std::string shorter = std::to_string(cookie & INT_MAX);
+    ann.cookies = {{"TOKEN_1", shorter}};
     EXPECT_TRUE(is_in(ann));
+    EXPECT_EQ(ann.cookies[name], shorter);
+    EXPECT_TRUE(ann.take_token(ann.visit("/")));
+
+    test_user guesser(server, "");
+    for (int n = 0; n < 10; n++) {
+        guesser.cookies[name] = "1";
+        guesser.visit("/");
+    }
+    guesser.cookies[name] = shorter;
+    EXPECT_FALSE(guesser.take_token(guesser.visit("/"))) << "one so short could be guessed on the login page";
+}
+
+TEST(Login, SitesOnOneMachineLeaveEachOthersLoginsAlone) {
+    test_server one, other;
+    ASSERT_TRUE(one.start() && other.start());
+    test_user ann(one, "ann"), bob(other, "bob");  // in one browser, which keeps its cookies for the host
+    ASSERT_TRUE(ann.join() && ann.login({{"remember", "on"}}));
+    bob.cookies = ann.cookies;
+    ASSERT_TRUE(bob.join() && bob.login({{"remember", "on"}}));
+    ann.cookies = bob.cookies;
+    EXPECT_TRUE(is_in(ann) && is_in(bob));
+
+    // An earlier version there uses names without the port.
+    const std::map<std::string, std::string> others = {{"TOKEN_1", "1"}, {"qz_user", "ann"}, {"qz_pass", "x"}};
+    const std::string key = ann.cookies[ann.site_cookie("qz_pass")];
+    ann.cookies = others;
+    for (int n = 0; n < 12; n++) EXPECT_TRUE(is_login_page(ann.visit("/")));
+    for (const auto& [name, value] : others) EXPECT_EQ(ann.cookies[name], value) << name;
+    EXPECT_TRUE(ann.login());
+
+    const std::map<std::string, std::string> ours = {{"qz_user", "ann"}, {"qz_pass", key}};  // of our earlier version
+    ann.cookies = ours;
+    EXPECT_TRUE(ann.take_token(ann.visit("/")));
+    EXPECT_EQ(ann.cookies[ann.site_cookie("qz_pass")], key);
+    ann.cookies = ours;
+    EXPECT_TRUE(ann.login());
+    ann.cookies = ours;
+    EXPECT_TRUE(is_login_page(ann.visit("/"))) << "the login without the box has ended it";
+}
+
+TEST(Login, ASessionOutlivesAChangeOfTheSitesPorts) {
+    test_server server("require_cookies true\n");
+    test_user ann(server, "ann");
+    ASSERT_TRUE(server.start() && ann.join());
+    server.set("port_tell 80");
+    ASSERT_TRUE(server.reload());
+    EXPECT_TRUE(is_in(ann));
+    EXPECT_TRUE(ann.cookies.contains(ann.site_cookie("TOKEN_1") + "_80"));
 }
 
 TEST(Login, ATokenNeedsItsAddressOrItsCookie) {
@@ -90,7 +140,7 @@ TEST(Login, ATokenNeedsItsAddressOrItsCookie) {
     ASSERT_TRUE(ann.join() && bob.join());
     const auto from = [](test_user user, const char* address, bool with_cookie, const char* version = nullptr) {
         user.address = address;
-        if (!with_cookie) user.cookies = {{"TOKEN_1", "0"}, {"TOKEN_2", "0"}};
+        if (!with_cookie) user.cookies = {{user.site_cookie("TOKEN_1"), "0"}, {user.site_cookie("TOKEN_2"), "0"}};
         if (version) user.version = version;
         return is_in(user);
     };
@@ -236,31 +286,28 @@ TEST(Login, OfAProxysIPv6VisitorsOneNetworkDoesNotShutOutTheOthers) {
     EXPECT_TRUE(logs_in_from("::ffff:10.0.0.1"));
 }
 
-TEST(Login, TheLoginPageIsNoPlaceToGuessSessionCookies) {
+TEST(Login, WhoLogsInByTurnsAtTwoDevicesIsNoGuesser) {
     test_server server;
-    ASSERT_TRUE(server.start());
-    std::vector<test_user> users;
-    for (int n = 0; n < 6; n++) ASSERT_TRUE(users.emplace_back(server, "user" + std::to_string(n)).join());
-    const auto cookie_of = [](const test_user& user) { return "TOKEN_" + std::to_string(user.uid); };
-    test_user& last = users.back();
-    const auto finds_last = [&](int wrong) {
-        test_user thief(server, "");
-        for (int n = 0; n < wrong; n++) thief.cookies[cookie_of(users[n])] = "1";
-        thief.cookies[cookie_of(last)] = last.cookies[cookie_of(last)];
-        return thief.take_token(thief.visit("/parlevo?cmd=cmd_login"));
-    };
-    EXPECT_TRUE(finds_last(4));
-    EXPECT_FALSE(finds_last(5)) << "one request tries only a few";
-
-    test_user guesser(server, "");
-    for (int n = 0; n < 10; n++) {
-        guesser.cookies[cookie_of(last)] = "1";
-        guesser.visit("/parlevo?cmd=cmd_login");
+    test_user computer(server, "ann"), phone(server, "ann");
+    ASSERT_TRUE(server.start() && computer.create());
+    for (int n = 0; n < 12; n++) {
+        ASSERT_TRUE(computer.login() && phone.login()) << n;
+        EXPECT_FALSE(computer.take_token(computer.visit("/")));
+        EXPECT_FALSE(computer.cookies.contains(computer.site_cookie("TOKEN_1"))) << "it is out of date";
     }
-    EXPECT_FALSE(finds_last(0));
-    EXPECT_TRUE(is_in(last));
-    EXPECT_FALSE(last.login());
-    EXPECT_TRUE(contains(last.last.body, "Too many recent failed logins"));
+}
+
+TEST(Login, ASharedComputersCookiesDoNotGrowWithoutEnd) {
+    test_server server("require_cookies true\n");
+    test_user ann(server, "ann"), bob(server, "bob");
+    ASSERT_TRUE(server.start() && ann.join() && bob.create());
+    bob.cookies = ann.cookies;
+    for (int uid = 100; uid < 150; uid++) bob.cookies[bob.site_cookie("TOKEN_" + std::to_string(uid))] = "1";
+    ASSERT_TRUE(bob.login());
+    EXPECT_EQ(std::ranges::count_if(bob.cookies, [](const auto& each) { return each.first.starts_with("TOKEN_"); }),
+              21);
+    ann.cookies = bob.cookies;
+    EXPECT_TRUE(is_in(ann) && is_in(bob)) << "two accounts in one browser";
 }
 
 TEST(Login, NoAddressTakesAllPlacesAndAnAdministratorNeedsNone) {
@@ -300,11 +347,11 @@ TEST(Login, ABrowserIsKeptLoggedInWithoutKeepingThePassword) {
     EXPECT_TRUE(is_login_page(ann.visit("/")));
 
     ASSERT_TRUE(ann.login({{"remember", "on"}}));
-    EXPECT_TRUE(match_of(ann.last.head, "qz_pass=[a-z]{40}; path=/; expires=.*; HttpOnly"));
+    EXPECT_TRUE(match_of(ann.last.head, "qz_pass_[0-9]+=[a-z]{40}; path=/; expires=.*; HttpOnly"));
     const std::string first = ann.token;
     ASSERT_TRUE(ann.take_token(ann.visit("/")));
     EXPECT_EQ(ann.token, first) << "a second window shares the session";
-    ann.cookies.erase("TOKEN_1");
+    ann.cookies.erase(ann.site_cookie("TOKEN_1"));
     EXPECT_FALSE(ann.take_token(ann.visit("/?cmd=cmd_setup"))) << "no link runs a command by the cookie alone";
     EXPECT_FALSE(ann.take_token(ann.visit("/?after_login_page=cmd%3Dr_delete_user")));
     ASSERT_TRUE(ann.take_token(ann.visit("/?after_login_page=cmd%3Dtodo")));
@@ -322,7 +369,7 @@ TEST(Login, ABrowserIsKeptLoggedInWithoutKeepingThePassword) {
         end();
         EXPECT_TRUE(is_login_page(thief.visit("/")));
         EXPECT_TRUE(contains(thief.last.body, "value=\"ann\""));
-        EXPECT_FALSE(thief.cookies.contains("qz_pass"));
+        EXPECT_FALSE(thief.cookies.contains(thief.site_cookie("qz_pass")));
     }
 }
 
@@ -428,7 +475,7 @@ TEST(Login, GuestsGetAFreshAccountAndNeverSomebodyElses) {
     EXPECT_TRUE(contains(refusal("guest99999999999"), "Too many guests"));
 
     ASSERT_TRUE(guest.login({{"user", "Guest1"}, {"remember", "on"}}));
-    EXPECT_FALSE(guest.cookies.contains("qz_pass"));
+    EXPECT_FALSE(guest.cookies.contains(guest.site_cookie("qz_pass")));
     EXPECT_TRUE(contains(refusal("guest1"), "already logged in"));
     test_user second = guest;
     ASSERT_TRUE(second.login());
@@ -480,7 +527,7 @@ TEST(Login, TheWordOfAnExternalProgramCountsOnlyForItsOwnUsers) {
 
     server.stop();
     ASSERT_TRUE(server.start());
-    bob.cookies.erase("TOKEN_1");
+    bob.cookies.erase(bob.site_cookie("TOKEN_1"));
     EXPECT_TRUE(bob.take_token(bob.visit("/")) && is_in(bob)) << "the remembered password went to the program";
 
     EXPECT_TRUE(is_login_page(cy.visit("/?cmd=cmd_cookie_login")));

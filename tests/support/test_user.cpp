@@ -65,6 +65,10 @@ connection test_user::listen() {
     return held;
 }
 
+std::string test_user::site_cookie(std::string_view cookie) const {
+    return std::string(cookie) + "_" + std::to_string(server_.port);
+}
+
 http_reply test_user::visit(std::string_view target) {
     return exchange(get_request(target, headers()));
 }

@@ -87,8 +87,9 @@ TEST(PageVariables, AreThoseOfTheUserWhoAsksAndOfNobodyAfterHim) {
     bob.send("r_setuser", {{"uid", "2"}, {"email", "b@b.example"}});
 
     connection proxy = connection::to(server.port);
+    const std::string hers = ann.site_cookie("TOKEN_1"), his = bob.site_cookie("TOKEN_2");
     const std::string cookies =
-        "Cookie: TOKEN_1=" + ann.cookies["TOKEN_1"] + "; TOKEN_2=" + bob.cookies["TOKEN_2"] + "\r\n";
+        "Cookie: " + hers + "=" + ann.cookies[hers] + "; " + his + "=" + bob.cookies[his] + "\r\n";
     const auto shown = [&](const std::string& fields) {
         proxy.send(get_request("/?" + page + fields, "Connection: keep-alive\r\n" + cookies));
         return read_reply(proxy).body;
