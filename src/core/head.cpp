@@ -9,6 +9,7 @@
 namespace {
 
 constexpr size_t longest_line = 4999;
+constexpr size_t longest_cookies = 16'383;  // those of all that runs on the host, and of the domains above it
 constexpr size_t longest_path = 199;
 constexpr size_t longest_content_type = 199;
 constexpr size_t longest_host_name = 99;
@@ -47,9 +48,15 @@ void set_through_proxy(head& h, std::string_view) {
     if (h.forwarded_for.empty()) h.forwarded_for = "unknown";
 }
 
+// Some proxies write "10.0.0.1:50123" or "[2001:db8::1]:50123", with another port for each connection.
+std::string_view without_port(std::string_view address) {
+    if (address.starts_with('[')) return str_until(address.substr(1), "]");
+    return std::ranges::count(address, ':') == 1 ? str_until(address, ":") : address;
+}
+
 // Each proxy writes the address that called it behind what it was given, which the visitor may have made up.
 void set_forwarded_for(head& h, std::string_view value) {
-    const std::string_view nearest = str_trim(value.substr(value.rfind(',') + 1));
+    const std::string_view nearest = without_port(str_trim(value.substr(value.rfind(',') + 1)));
     h.forwarded_for = nearest.substr(0, longest_forwarded_for);
     set_through_proxy(h, "");
 }
@@ -114,6 +121,10 @@ std::string percent_decoded(std::string_view text) {
     return decoded;
 }
 
+size_t longest(std::string_view line) {
+    return lib_stri_begins_with(line, "cookie:") ? longest_cookies : longest_line;
+}
+
 }  // namespace
 
 head head_parse(std::string_view text) {
@@ -124,7 +135,7 @@ head head_parse(std::string_view text) {
             head_line(h, field);
             field.clear();
         }
-        field += line->substr(0, std::min(line->find('\0'), longest_line - field.size()));
+        field += line->substr(0, std::min(line->find('\0'), longest(field.empty() ? *line : field) - field.size()));
     }
     head_line(h, field);
     return h;

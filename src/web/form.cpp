@@ -13,7 +13,6 @@ using namespace std::string_view_literals;
 
 namespace {
 
-constexpr size_t max_cookie_bytes = 4999;
 constexpr size_t max_quote_bytes = 4999;
 constexpr size_t max_shown_bytes = 65536;  // by one page that lists all fields
 constexpr std::string_view input_prefix = "tpl_set_";
@@ -197,8 +196,7 @@ bool iseither(std::string_view cmd, std::string_view name) {
 }
 
 std::string cookie_value(std::string_view cookie_header, std::string_view name) {
-    std::string_view rest = cookie_header.substr(0, max_cookie_bytes);
-    while (const text_piece token = token_next(rest, " ;,\r\n")) {
+    while (const text_piece token = token_next(cookie_header, " ;,\r\n")) {
         const text_halves cookie = str_cut(*token, '=');
         if (cookie.found && equal_nocase(cookie.before, name)) return std::string(until_zero(cookie.after));
     }

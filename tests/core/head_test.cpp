@@ -80,6 +80,10 @@ TEST(Head, OfSeveralProxiesTheNearestSaysForWhomItCalls) {
         {"Via: 1.1 a\r\nX-Forwarded-For: made-up, 10.0.0.1 \r\nForwarded: for=10.0.0.2", "10.0.0.1"},
         {"X-Forwarded-For: made-up\r\nX-Forwarded-For: 2001:db8:85a3::8a2e:370:7334", "2001:db8:85a3::8a2e:370"},
         {"X-Forwarded-For: 10.0.0.1,", "unknown"},
+        {"X-Forwarded-For: 10.0.0.2, 10.0.0.1:50123", "10.0.0.1"},
+        {"X-Forwarded-For: [2001:db8::1]:50123", "2001:db8::1"},
+        {"X-Forwarded-For: [2001:db8::1]", "2001:db8::1"},
+        {"X-Forwarded-For: ::1", "::1"},
         {"Via: 1.1 a", "unknown"},
     };
     for (const auto& [lines, named] : cases) {
@@ -90,7 +94,7 @@ TEST(Head, OfSeveralProxiesTheNearestSaysForWhomItCalls) {
 }
 
 TEST(Head, HeadersKeepTheirCaseAndTheirLimits) {
-    std::string cookie = "qz_pass=" + std::string(1000, 'C');
+    std::string cookie = "qz_pass=" + std::string(16'000, 'C');  // and those of other programs on the host
     head h = head_parse(
         "get /x\r\nHost: Chat.Example:8132\r\nPragma: No-Cache\r\nAuthorization: Basic QUJD\r\nCookie: " + cookie +
         "\r\nContent-Type: multipart/form-data;\r\n boundary=" + std::string(300, 'B') + "\r\n\r\n");
