@@ -75,10 +75,12 @@ int kalto_port_for_servers() {
     return ini_true(setting::using_https) ? ini_get_int(setting::port) : kalto_port();
 }
 
-// The HTTP port also with https: using_https is for a site whose proxy speaks SSL on that port.
+// The HTTP port also with https: using_https is for a site whose proxy speaks SSL on that port. A site may have no such
+// port, and only encrypt itself.
 std::string kalto_ref() {
-    const bool https = ini_true(setting::using_https);
-    const int port = kalto_port();
+    const bool only_ssl = kalto_port() <= 0 && kalto_ssl_port() > 0;
+    const bool https = only_ssl || ini_true(setting::using_https);
+    const int port = only_ssl ? kalto_ssl_port() : kalto_port();
     const std::string url = (https ? "https://" : "http://") + kalto_domain();
     return port == (https ? 443 : 80) ? url : url + ":" + std::to_string(port);
 }

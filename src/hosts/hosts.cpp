@@ -186,7 +186,7 @@ std::string hosts_ref(bool ssl, std::string_view name, int port) {
 }
 
 std::string hosts_self_ref(bool want_ssl) {
-    const bool ssl = want_ssl && kalto_ssl_port() > 0;
+    const bool ssl = (want_ssl || kalto_port() <= 0) && kalto_ssl_port() > 0;
     return hosts_ref(ssl, kalto_domain(), ssl ? kalto_ssl_port() : kalto_port());
 }
 

@@ -56,7 +56,7 @@ std::string hosts_get_local();        // our path
 std::string hosts_get_local_full();
 std::string hosts_get_local_full_append(std::string_view path);    // our whole URL of that path
 std::string hosts_ref(bool ssl, std::string_view name, int port);  // "https://name:port", without a usual port
-std::string hosts_self_ref(bool want_ssl);                         // ours; with SSL only if we have a port for it
+std::string hosts_self_ref(bool want_ssl);  // ours; with SSL or without only if we have a port for it
 
 // Whether the peer of the socket may speak for that server. This machine always may, also for us, but not this very
 // process: what it sends to itself somebody else has made it send.

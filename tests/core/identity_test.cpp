@@ -14,6 +14,7 @@ TEST(Identity, TheBaseUrlNamesTheAdvertisedPortUnlessItIsTheUsualOne) {
         {"port_tell 80\n", "http://a.example", 80},
         {"port 443\n", "http://a.example:443", 443},
         {"using_https true\nport_tell 443\n", "https://a.example", 8132},
+        {"port 0\n", "https://a.example:8133", 0},
         {"using_https true\nssl_port_tell 443\n", "https://a.example:8132", 8132},
     };
     const data_dir site;
