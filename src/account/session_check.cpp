@@ -51,9 +51,20 @@ bool may_use(const loggedin_entry& session, chan& c) {
     return false;
 }
 
+// By the name and port that he has opened us with.
+std::string site_of(const chan& c) {
+    const bool https = c.ssl || (c.head->through_proxy && ini_true(setting::using_https));
+    const int port = c.head->host_port > 0 ? c.head->host_port : https ? 443 : 80;
+    return hosts_ref(https, c.head->host_name, port);
+}
+
 void note_cookie(loggedin_entry& session, const chan& c) {
     if (cookie_find(&c, session_cookie_name(session.uid)) != session_cookie_value(session))
         session_cookie_give(session);
+    // A proxy may have replaced the name, but not that of the page that led here.
+    const address_parts page = parts_of(c.head->referer);
+    const bool is_same = equal_nocase(page.host, c.head->host_name) && page.port == c.head->host_port;
+    if (page.host.empty() || is_same) session.cookie_site = site_of(c);
 }
 
 void note_contact(loggedin_entry& session, chan& c) {
@@ -114,6 +125,11 @@ std::string session_second_address(const chan& c) {
     if (token.hid != host_id() || form_def(second_try)) return "";
 
     const loggedin_entry* session = user_find_online(token.uid);
+    // Other servers lead to our domain, and he may have opened us by a number or a short name. There he gets the second
+    // look, too.
+    const bool is_its_token = session && session->token == token.number;
+    if (is_its_token && !session->cookie_site.empty() && session->cookie_site != site_of(c))
+        return session->cookie_site + hosts_get_local() + "?" + c.head->query;
     if (!cookie_find(&c, session_cookie_name(token.uid)).empty()) return "";
     std::string site;
     if (!c.ssl && session && session->ssl)

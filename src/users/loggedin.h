@@ -57,6 +57,7 @@ struct loggedin_entry {
     int cookie_token = 0;       // what the browser's cookie must say; 0 for the desktop client, which keeps none
     int cookie_token_high = 0;  // its upper half; 0 in sessions that an earlier version began
     bool cookie_shown = false;  // the browser has brought it once, and so always will
+    std::string cookie_site;    // "http://name:port", where it did so last; not in the image
     uint32_t client_ip = 0;     // of the last request
     std::string forwarded_for;  // of the request's head, when it first came from there
     bool ssl = false;           // the last request came over SSL

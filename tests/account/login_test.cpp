@@ -206,6 +206,24 @@ TEST(Login, NobodyElseAtTheSameAddressComesInByALink) {
     EXPECT_TRUE(is_in(bob) && is_in(eve));
 }
 
+TEST(Login, WhoComesHomeByAnotherNameIsSentToTheOneThatHasHisCookie) {
+    test_server server;
+    test_user ann(server, "ann");
+    ASSERT_TRUE(server.start() && ann.join());
+    const auto asked_at = [&](const std::string& name, test_user browser, bool has_cookie) {
+        if (!has_cookie) browser.cookies.clear();
+        browser.extra_headers = "Host: " + name + "\r\nUser-Agent: Mozilla/5.0\r\n";
+        return browser.get("cmd=cmd_friends").body;
+    };
+    const std::string home = "url=http://short:8132/parlevo?tok=" + ann.token;
+    asked_at("short:8132", ann, true);
+    EXPECT_TRUE(contains(asked_at("stranger.example", ann, false), home));
+    EXPECT_TRUE(contains(asked_at("test.example", ann, false), home)) << "a name without a cookie is not kept";
+    EXPECT_FALSE(contains(asked_at("short:8132", ann, false), home));
+    ann.token = "1_1_5";
+    EXPECT_FALSE(contains(asked_at("test.example", ann, false), "short"));
+}
+
 TEST(Login, AnAddressThatAProxySharesAmongManyAdmitsNobody) {
     test_server server;
     ASSERT_TRUE(server.start());

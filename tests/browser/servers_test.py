@@ -124,6 +124,23 @@ class ThreeServers(BrowserTest):
         bob.see("1 new")
         bob.shot("subscriptions")
 
+    def test_he_comes_home_to_the_name_by_which_he_has_opened_his_server(self):
+        self.two.sign_up("bob")
+        self.two.url = f"http://localhost:{self.two.port}"  # the other servers know it as 127.0.0.2
+        ann, bob = self.user("ann"), self.visitor(self.two)
+        bob.log_in("bob")
+        ann.go("Rooms")
+        ann.follow("New room")
+        ann.click("More options")
+        ann.fill({"title": "Canteen", "World-wide": True})
+        ann.follow("Create")
+        bob.go("Rooms")
+        bob.follow("Find rooms")
+        bob.follow("Canteen")
+        bob.see("Welcome to Canteen")
+        bob.follow("Leave")
+        bob.see("Hello, Bob")
+
     def test_over_https_a_group_of_another_server_gets_a_window_of_its_own(self):
         ann = self.user("ann")
         ann.go("Groups")
