@@ -73,6 +73,7 @@ std::optional<std::string> requested_file() {
 
 // The file proves nothing by being there: the password in it is checked like a typed one.
 void cmd_auto_login(chan& c) {
+    if (cmd_login_moves_on(c)) return;
     const std::optional<std::string> path = requested_file();
     const std::optional<std::string> text =
         path && is_fresh(*path) ? read_pass_file(*path, form_find("pass_key")) : std::nullopt;

@@ -150,6 +150,7 @@ bool join_own_session(chan& c, Uinf& user) {
 // ---- Commands
 
 void r_login(chan& c) {
+    if (!form_def("pass") && cmd_login_moves_on(c)) return;  // a link for guests, and no script that can log in there
     const std::string name(str_trim(form_find("user")));
     tpl_set("user", name);
     if (!cmd_login_address_ok(c)) return;
@@ -180,7 +181,7 @@ void cmd_cookie_login(chan& c) {
     const std::string& name = ini_get(setting::auth_check_cookie);
     const std::string cookie = name.empty() ? "" : cookie_find(&c, name);
     if (!auth_is_external() || cookie.empty()) return cmd_login(c);
-    if (!cmd_login_address_ok(c)) return;
+    if (cmd_login_moves_on(c) || !cmd_login_address_ok(c)) return;
     user_cookie_login(cookie, c, [&c](const login_result& login) {
         keep_harmless_fields(c);
         cmd_login_finish(c, login);
@@ -228,6 +229,7 @@ bool cmd_check_cookie_login(chan& c) {
     if (iseither(form_find("cmd"), "cmd_logout")) forget_this_browser(c);
     const remembered kept = remembered_here(c);
     if (kept.name.empty() || kept.key.empty() || !is_front_page(c)) return false;
+    if (cmd_login_moves_on(c)) return true;
     Uinf* user = user_find_login(kept.name);
     const std::optional<std::string> password = user ? remembered_login_password(user->uid, kept.key) : std::nullopt;
     if (!password) {

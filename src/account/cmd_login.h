@@ -39,6 +39,9 @@ void session_enter(chan& c, Uinf& user, loggedin_entry* session, int token_num);
 // ---- The login page. The variables "message" (bad news), "notice" (good news) and "user" may be set before.
 
 void cmd_login(chan& c);
+// At the address that a site had before it stood behind a proxy that encrypts, browsers refuse the cookie of a login.
+// True when this has answered with the same page's address at the proxy.
+bool cmd_login_moves_on(chan& c);
 void cmd_login_cached(chan& c);
 std::string cmd_login_ref(std::string_view next_page);  // the front page, and after the login "cmd=..."
 std::string cmd_login_next_page();  // the field after_login_page, if its command only shows something

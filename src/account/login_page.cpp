@@ -109,8 +109,21 @@ const command_table commands{
 
 }  // namespace
 
+// Browsers say whence a page is asked for where they take a cookie that is for HTTPS: there, also behind a proxy that
+// does not show itself, and on this machine.
+bool cmd_login_moves_on(chan& c) {
+    const int port = ini_get_int(setting::port);
+    const bool has_moved = ini_true(setting::using_https) && cmd_require_cookies() && kalto_port() != port;
+    if (!has_moved || c.ssl || c.client || !c.head || c.head->post || c.head->through_proxy) return false;
+    if (!c.head->fetch_site.empty() || c.head->host_port != port || !equal_nocase(c.head->host_name, kalto_domain()))
+        return false;
+    cur.reply.location = kalto_ref() + (c.head->query.empty() ? "/" : "/?" + c.head->query);
+    return true;
+}
+
 void cmd_login(chan& c) {
     if (c.client) return tpl_show("relogin.htm");
+    if (cmd_login_moves_on(c)) return;
     if (const std::string name = cmd_remembered_name(c); !name.empty() && !form_def("user")) {
         tpl_set("user", name);
         tpl_set("remember", "checked");

@@ -222,7 +222,8 @@ const std::string& field_or_setting(std::string_view field, setting fallback) {
     return form_value_specified(field) ? form_find(field) : ini_get(fallback);
 }
 
-void cmd_guest_talk(chan&) {
+void cmd_guest_talk(chan& c) {
+    if (cmd_login_moves_on(c)) return;
     cmd_login_set_guest_to_group_refs();
     cmd_login_set_guest_to_talk_refs_do(form_find("cmd_guest_talk"), "");
     for (const auto& [field, variable] : guest_texts) {

@@ -391,6 +391,35 @@ TEST(Login, ABrowserIsKeptLoggedInWithoutKeepingThePassword) {
     }
 }
 
+TEST(Login, AtTheAddressFromBeforeTheProxyTheLoginPageLeadsToTheNewOne) {
+    test_server server("using_https true\nport_tell 443\nrequire_cookies true\n");
+    test_user ann(server, "ann");
+    ASSERT_TRUE(server.start() && ann.create());
+    const std::string port = ":" + std::to_string(server.port) + "\r\n", old = "Host: Test.example" + port;
+    const struct {
+        std::string target, headers;
+        const char* location;
+    } cases[] = {
+        {"/", old, "https://test.example/"},
+        {"/?after_login_page=cmd%3Dtodo", old, "https://test.example/?after_login_page=cmd%3Dtodo"},
+        {"/?r_login=1&user=guest", old, "https://test.example/?r_login=1&user=guest"},
+        {"/parlevo?cmd_guest_talk=g1", old, "https://test.example/?cmd_guest_talk=g1"},
+        {"/?r_login=1&user=ann&pass=abcdefgh", old, ""},
+        {"/", "Host: localhost" + port, ""},
+        {"/", "Host: test.example\r\n", ""},
+        {"/", old + "X-Forwarded-For: 10.0.0.1\r\n", ""},
+        {"/", old + "Sec-Fetch-Site: none\r\n", ""},  // over HTTPS, by a proxy that does not show itself
+        {"/?v1=2.9e", old, ""},
+    };
+    for (const auto& [target, headers, location] : cases)
+        EXPECT_EQ(server.get(target, headers).header("Location"), location) << target << headers;
+
+    ann.extra_headers = old;
+    EXPECT_TRUE(ann.login() && is_in(ann)) << "a script";
+    EXPECT_FALSE(ann.login({{"pass", "guess"}}));
+    EXPECT_TRUE(contains(ann.last.body, wrong_password));
+}
+
 TEST(Login, TheFormPassesOnOnlyAPageThatShows) {
     test_server server;
     ASSERT_TRUE(server.start());
