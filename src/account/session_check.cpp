@@ -32,7 +32,8 @@
 
 namespace {
 
-constexpr const char* second_try = "second_try";  // a field of the address that is asked for again
+// A field of the address that is asked for again: 1, at another name of ours; 2, by a page of that name.
+constexpr const char* second_try = "second_try";
 
 bool proxy_names_another(const loggedin_entry& session, const chan& c) {
     const std::string named = c.head ? c.head->forwarded_for : "";
@@ -122,21 +123,25 @@ std::string session_second_address(const chan& c) {
     const bool from_elsewhere = c.head && c.head->browser_major > 0 && !c.client &&
                                 (c.head->referer.empty() || !request_is_from_own_page(*c.head));
     if (!from_elsewhere || c.head->content_length > 0 || '/' + c.head->path != hosts_get_local()) return "";
-    if (token.hid != host_id() || form_def(second_try)) return "";
+    const int tried = form_find_int(second_try);
+    if (token.hid != host_id() || tried == 2) return "";
 
+    const auto address_at = [&c](const std::string& site, int next) {
+        return str_format("%s%s?%s&%s=%d", site.c_str(), hosts_get_local().c_str(), c.head->query.c_str(), second_try,
+                          next);
+    };
     const loggedin_entry* session = user_find_online(token.uid);
-    // Other servers lead to our domain, and he may have opened us by a number or a short name. There he gets the second
-    // look, too.
-    const bool is_its_token = session && session->token == token.number;
-    if (is_its_token && !session->cookie_site.empty() && session->cookie_site != site_of(c))
-        return session->cookie_site + hosts_get_local() + "?" + c.head->query;
+    const std::string cookie_site = session && session->token == token.number ? session->cookie_site : "";
+    const bool is_there = cookie_site == site_of(c);
+    // Other servers lead to our domain, and he may have opened us by a number or a short name.
+    if (tried == 0 && !cookie_site.empty() && !is_there) return address_at(cookie_site, 1);
     if (!cookie_find(&c, session_cookie_name(token.uid)).empty()) return "";
     std::string site;
     if (!c.ssl && session && session->ssl)
         site = hosts_self_ref(true);
-    else if (!c.ssl && ini_true(setting::using_https))
+    else if (!c.ssl && !is_there && ini_true(setting::using_https))
         site = kalto_ref();  // through the proxy
-    return site + str_format("%s?%s&%s=1", hosts_get_local().c_str(), c.head->query.c_str(), second_try);
+    return address_at(site, 2);
 }
 
 void session_enter(chan& c, Uinf& user, loggedin_entry* session, int token_num) {

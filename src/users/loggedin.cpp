@@ -66,6 +66,7 @@ void give_tokens(loggedin_entry& entry, const login_origin& origin) {
     entry.cookie_token = origin.client_version == 0 ? user_make_tok() : 0;
     entry.cookie_token_high = origin.client_version == 0 ? user_make_tok() : 0;
     entry.cookie_shown = false;
+    entry.cookie_site.clear();
     entry.client_ip = origin.client_ip;
     entry.forwarded_for = origin.forwarded_for;
     entry.ssl = origin.ssl;

@@ -219,9 +219,12 @@ TEST(Login, WhoComesHomeByAnotherNameIsSentToTheOneThatHasHisCookie) {
     asked_at("short:8132", ann, true);
     EXPECT_TRUE(contains(asked_at("stranger.example", ann, false), home));
     EXPECT_TRUE(contains(asked_at("test.example", ann, false), home)) << "a name without a cookie is not kept";
-    EXPECT_FALSE(contains(asked_at("short:8132", ann, false), home));
-    ann.token = "1_1_5";
-    EXPECT_FALSE(contains(asked_at("test.example", ann, false), "short"));
+    EXPECT_TRUE(contains(asked_at("short:8132", ann, false), "url=/parlevo?")) << "a page from there asks once more";
+    test_user guesser = ann;
+    guesser.token = "1_1_5";
+    EXPECT_FALSE(contains(asked_at("test.example", guesser, false), "short"));
+    ASSERT_TRUE(ann.login());
+    EXPECT_FALSE(contains(asked_at("test.example", ann, false), "short")) << "the new session has no cookie there";
 }
 
 TEST(Login, AnAddressThatAProxySharesAmongManyAdmitsNobody) {
