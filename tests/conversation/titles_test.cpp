@@ -65,6 +65,15 @@ TEST_F(Titles, OfAUserGroupAreForThoseWhoMayKnowOfIt) {
     EXPECT_HAS(support_page("g4"), "This link leads to nobody");
     EXPECT_HAS(support_page("g5"), "Talk to Support team") << "its link is the administrator's";
     EXPECT_HAS(support_page("g6"), "This link leads to nobody");
+
+    ann.version.clear();
+    ASSERT_TRUE(ann.login());
+    const std::string page = ann.get("cmd=cmd_admin_online_support_setup").body;
+    const size_t start = page.find("<datalist id=\"answerers\">");
+    ASSERT_NE(start, page.npos);
+    const std::string offered = page.substr(start, page.find("</datalist>", start) - start);
+    for (const char* name : {"Helpdesk", "Chess club", "Support team"}) EXPECT_HAS(offered, name);
+    for (const char* name : {"Family", "Works council", "Salaries"}) EXPECT_LACKS(offered, name);
 }
 
 TEST_F(Titles, OfARoomOrDiscussionAreForThoseWhoMayEnter) {
