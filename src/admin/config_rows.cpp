@@ -10,6 +10,7 @@
 #include "discussions/group_index.h"
 #include "gateways/jabber_transports.h"
 #include "user_groups/ugroup.h"
+#include "user_groups/ugroup_rights.h"
 #include "web/lang.h"
 #include "web/lang_words.h"
 #include "web/tpl.h"
@@ -89,12 +90,14 @@ std::vector<named_value> names_for(setting which) {
     return names;
 }
 
+void show_name(const named_value& each) {
+    tpl_set("named_value", each.value);
+    tpl_set("value_name", each.name);
+    tpl_show_cb();
+}
+
 void show_names(setting which) {
-    for (const auto& [value, name] : names_for(which)) {
-        tpl_set("named_value", value);
-        tpl_set("value_name", name);
-        tpl_show_cb();
-    }
+    std::ranges::for_each(names_for(which), show_name);
 }
 
 void show_setting(const ini_row& row, std::string_view manual_site) {
@@ -266,8 +269,10 @@ const std::span<const config_option> quick_options = quick, login_options = logi
                                      web_colors = colors, client_options = client, support_options = support,
                                      other_options = other;
 
+// A link to any other user group would lead to nobody.
 void config_answerers_cb() {
-    show_names(setting::guest_login_private_talks);
+    for (const named_value& each : names_for(setting::guest_login_private_talks))
+        if (ugroup_is_known_to(str_to_int(each.value.substr(1)), 0, 0)) show_name(each);
 }
 
 void config_cb() {

@@ -18,6 +18,7 @@
 #include "web/form.h"
 #include "web/lang.h"
 #include "web/mime64.h"
+#include "web/own_page.h"
 #include "web/page_vars.h"
 #include "web/reply.h"
 #include "web/request.h"
@@ -65,7 +66,7 @@ void refuse(chan& c, console_login login) {
 void cmd_web_admin_do(chan& c) {
     if (!cur.is_admin_cmd) return void(cmd_web_admin_check(c, true));
     if (!console_request_is_wanted(*c.head)) {
-        wmsg("Refused a console request from %s that no page of the console has sent\n", chan_remote_ip(c).c_str());
+        log_foreign_page(*c.head, "a console request from " + chan_remote_ip(c));
         return tpl_show("admin_foreign.htm");
     }
     cmd_tpl_standard_set();

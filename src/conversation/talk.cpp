@@ -552,6 +552,14 @@ bool talk_partner_is_there(int id, int hid, int uid) {
     return of && of->other().present;
 }
 
+bool talk_is_going_on(int hid, int uid) {
+    const auto his = talks_of_user.find({hid, uid});
+    return his != talks_of_user.end() && std::ranges::any_of(his->second, [](int id) {
+               const talk& t = talks.at(id);
+               return !is_self_talk(t) && std::ranges::all_of(t.sides, &talk_side::present);
+           });
+}
+
 // ---- Coming and going
 
 void talk_set_listening(int id, int hid, int uid, chan& c) {

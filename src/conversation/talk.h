@@ -88,6 +88,7 @@ int talk_between(int hid, int uid, int partner_hid, int partner_uid);
 // Where he belongs who opens this one: whoever asked him may have left before he came, and asked again.
 int talk_to_join(int id, int hid, int uid);
 bool talk_partner_is_there(int id, int hid, int uid);
+bool talk_is_going_on(int hid, int uid);  // in one of his talks both are there
 
 // ---- Coming and going
 

@@ -10,6 +10,7 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
+#include "base/repeated_trouble.h"
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/identity.h"
@@ -18,7 +19,6 @@
 #include "core/tollmere.h"
 #include "core/web_out.h"
 #include "mail_news/email_bounce.h"
-#include "mail_news/repeated_trouble.h"
 #include "outbox/email.h"
 #include "outbox/email_queue.h"
 

@@ -13,6 +13,7 @@
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "base/mfile.h"
+#include "base/repeated_trouble.h"
 #include "base/safe.h"
 #include "base/safe_file.h"
 #include "core/ini.h"
@@ -25,7 +26,6 @@
 #include "mail_news/line_server.h"
 #include "mail_news/pull_queue.h"
 #include "mail_news/pull_thread.h"
-#include "mail_news/repeated_trouble.h"
 #include "outbox/email.h"
 #include "web/lang.h"
 

@@ -93,6 +93,7 @@ void guest_replaced(int uid) {
         .came_back = came_back,
         .left = left,
         .talk_connection_lost = talk_lost_connection,
+        .is_in_talk = talk_is_going_on,
 
         .state_changed = state_changed,
         .state_told = state_told,

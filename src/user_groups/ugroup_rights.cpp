@@ -62,7 +62,8 @@ bool ugroup_is_known_to(int ugid, int hid, int uid) {
     if (!group) return false;
     const umember_list* list = uid > 0 ? ugroup_members_get(ugid) : nullptr;
     const umember* me = list ? list->find(hid, uid) : nullptr;
-    if (user_isroot(hid, uid) || umember_can_view(*group, me)) return true;
+    const bool answers_links = ugroup_is_official(*group) && (group->flags & ugroup_flag::is_public);
+    if (answers_links || user_isroot(hid, uid) || umember_can_view(*group, me)) return true;
     if (me && (me->flags & (can_see | can_find | can_send_to | can_change_ugroup))) return true;
     const std::vector<std::string> answering = token_split(ini_get(setting::guest_login_private_talks), " ,");
     return std::ranges::count(answering, "g" + std::to_string(ugid)) > 0;

@@ -10,8 +10,9 @@ bool ugroup_is_official(const ugroup& group);  // without an owner, or an admini
 bool ugroup_is_member(int ugid, int hid, int uid, bool receivers_only);
 bool ugroup_can_send_to(int ugid, int hid, int uid);
 bool ugroup_can_view_members(int ugid, int hid, int uid);
-// Whether there is such a group and he may read its name: he may open its page, it answers visitors
-// (guest_login_private_talks), or he is a member who is to know of it. Without a login hid and uid are 0.
+// Whether there is such a group and he may read its name: he may open its page, it answers visitors, or he is a member
+// who is to know of it. Without a login hid and uid are 0. A group answers that stands in guest_login_private_talks,
+// and an administrator's, if others know of it: links to such a one may stand on any site.
 bool ugroup_is_known_to(int ugid, int hid, int uid);
 
 uint32_t umember_default_flags(const umember_list& list);

@@ -23,6 +23,7 @@
 #include "users/user_prefs.h"
 #include "users/user_table.h"
 #include "web/lang.h"
+#include "web/request.h"
 
 namespace {
 
@@ -65,6 +66,18 @@ int any_free() {
         if (const int n = 1 + lib_randn(std::min(ini_get_int(setting::guest_logins), favoured_guests)); is_free(n))
             return n;
     return first_free();
+}
+
+// The guest whose place somebody from that address can have, when all are taken.
+loggedin_entry* who_gives_way(const std::string& newcomer) {
+    std::vector<loggedin_entry*> guests;
+    for (int n = 1, last = ini_get_int(setting::guest_logins); n <= last; n++) {
+        const Uinf* account = uinfo_find_name(host_id(), guest_name(n));
+        if (uinfo_is_guest(account))
+            if (loggedin_entry* session = user_find_online(account->uid)) guests.push_back(session);
+    }
+    return loggedin_who_gives_way(
+        guests, newcomer, [](const loggedin_entry& guest) { return user_notices.is_in_talk(guest.hid, guest.uid); });
 }
 
 std::vector<friend_entry> guest_friends(const Uinf& model) {
@@ -149,7 +162,8 @@ bool user_had_account(int hid, int uid, time_t then) {
 
 bool user_guest_choose_test() {
     const Uinf* model = uinfo_find_name(host_id(), template_name);
-    return user_first_local_uid() > 0 && (!model || uinfo_is_guest(model)) && first_free() > 0;
+    if (user_first_local_uid() <= 0 || (model && !uinfo_is_guest(model))) return false;
+    return first_free() > 0 || (cmd_cur_chan() && who_gives_way(pass_fail_address(*cmd_cur_chan())));
 }
 
 login_result user_guest_login(std::string_view name, std::string_view password, chan& c) {
@@ -166,7 +180,11 @@ login_result user_guest_login(std::string_view name, std::string_view password, 
     }
     const int wanted = user_guest_num(name);
     if (administrator) return wanted < 1 ? login_result{.user = model} : hand_out(*model, wanted);
-    const int n = wanted < 1 ? any_free() : wanted;
+    int n = wanted < 1 ? any_free() : wanted;
+    if (loggedin_entry* other = n < 1 ? who_gives_way(pass_fail_address(c)) : nullptr) {
+        loggedin_put_out(*other);
+        n = any_free();
+    }
     if (n < 1 || n > ini_get_int(setting::guest_logins))
         return {.message = lang_get("Too many guests are logged in. Try again later")};
     return hand_out(*model, n);

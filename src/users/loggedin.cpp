@@ -34,7 +34,8 @@ loggedin_entry::~loggedin_entry() = default;
 namespace {
 
 constexpr size_t shown_name_length = 20;
-constexpr int image_refresh_s = 5 * 60;  // how far the last contact in the image may lag, for a start after a crash
+constexpr int gives_way_after_s = 5 * 60;  // of silence, while others wait for a place
+constexpr int image_refresh_s = 5 * 60;    // how far the last contact in the image may lag, for a start after a crash
 
 std::unordered_map<int, std::unique_ptr<loggedin_entry>> sessions;  // by user id
 
@@ -91,7 +92,7 @@ loggedin_entry& reactivate(std::unique_ptr<loggedin_entry> image, const Uinf& us
     gmsg({log_id::users, log_id::actions}, "Re-activating login of %s (%s)", uinfo_display(user).c_str(),
          cmd_full_username(user.hid, user.uid).c_str());
     loggedin_entry& entry = add_session(std::move(image), user);
-    entry.last_contact = time_now();
+    entry.last_contact = entry.last_command = time_now();
     announce(entry);
     friend_updates(entry.uid, true);
     user_notices.came_back(entry.uid);
@@ -102,14 +103,6 @@ loggedin_entry& reactivate(std::unique_ptr<loggedin_entry> image, const Uinf& us
 
 time_t last_heard_of(const loggedin_entry& entry) {
     return entry.listen_chan && entry.listen_chan->is_open() ? time_now() : entry.last_contact;
-}
-
-loggedin_entry& longest_silent(std::string_view address) {
-    loggedin_entry* found = nullptr;
-    for (const auto& [uid, entry] : sessions)
-        if (loggedin_address(*entry) == address && (!found || last_heard_of(*entry) < last_heard_of(*found)))
-            found = entry.get();
-    return *found;
 }
 
 // ---- Ending
@@ -186,6 +179,7 @@ loggedin_entry& user_login_complete(const Uinf& user, std::string_view password,
     loggedin_entry& entry = old ? *old : add_session(std::make_unique<loggedin_entry>(), user);
     give_tokens(entry, origin);
     entry.login_state = login_state;
+    entry.last_command = time_now();
     // Without an image he can work all the same, but the last login's must not outlive this one.
     if (!loggedin_write(entry)) std::remove(file_loggedin(entry.uid).c_str());
 
@@ -198,19 +192,40 @@ loggedin_entry& user_login_complete(const Uinf& user, std::string_view password,
 
 bool loggedin_make_room(const login_origin& origin) {
     if (users_num_online() < ini_get_int(setting::max_online_users)) return true;
-    text_map<int> by_address;
-    for (const auto& [uid, entry] : sessions) by_address[loggedin_address(*entry)]++;
-    const int his = by_address[visitor_address(lib_int_to_ip(origin.client_ip), origin.forwarded_for)];
-    const auto most = std::ranges::max_element(by_address, {}, [](const auto& each) { return each.second; });
-    if (most->second <= his + 1) return false;
+    std::vector<loggedin_entry*> holders;
+    for (const auto& [uid, entry] : sessions) holders.push_back(entry.get());
+    loggedin_entry* entry =
+        loggedin_who_gives_way(holders, visitor_address(lib_int_to_ip(origin.client_ip), origin.forwarded_for),
+                               [](const loggedin_entry&) { return true; });
+    if (entry) loggedin_put_out(*entry);
+    return entry != nullptr;
+}
 
-    loggedin_entry& entry = longest_silent(most->first);
-    gmsg({log_id::users, log_id::actions}, "Logging out user %s, one of %d from %s, as the server is full",
-         entry.user.c_str(), most->second, most->first.c_str());
+loggedin_entry* loggedin_who_gives_way(const std::vector<loggedin_entry*>& holders, const std::string& newcomer,
+                                       bool (*is_at_work)(const loggedin_entry&)) {
+    if (holders.empty()) return nullptr;
+    loggedin_entry* silent =
+        *std::ranges::min_element(holders, {}, [](const loggedin_entry* each) { return last_heard_of(*each); });
+    if (time_now() - last_heard_of(*silent) >= gives_way_after_s) return silent;
+
+    text_map<std::vector<loggedin_entry*>> by_address;
+    for (loggedin_entry* each : holders) by_address[loggedin_address(*each)].push_back(each);
+    const size_t his = by_address[newcomer].size();
+    const auto& most =
+        std::ranges::max_element(by_address, {}, [](const auto& each) { return each.second.size(); })->second;
+    if (most.size() <= his + 1) return nullptr;
+
+    loggedin_entry* found = *std::ranges::min_element(
+        most, {}, [&](const loggedin_entry* each) { return std::pair(is_at_work(*each), each->last_command); });
+    return is_at_work(*found) && most.size() * 2 <= holders.size() ? nullptr : found;
+}
+
+void loggedin_put_out(loggedin_entry& entry) {
+    gmsg({log_id::users, log_id::actions}, "Logging out user %s from %s, as all places are taken", entry.user.c_str(),
+         loggedin_address(entry).c_str());
     std::remove(file_loggedin(entry.uid).c_str());  // or his next request would bring him back
     user_assign_update_chan(entry, nullptr, cmd_cur_chan());
     user_logout(&entry);
-    return true;
 }
 
 std::string loggedin_address(const loggedin_entry& entry) {
@@ -255,6 +270,7 @@ void loggedin_attach(loggedin_entry& entry, chan& c) {
 
 void loggedin_contacted_now(loggedin_entry& entry) {
     entry.last_contact = time_now();
+    if (!cur.chan || !cur.chan->update_request) entry.last_command = entry.last_contact;
     if (entry.last_contact - entry.last_written >= image_refresh_s) loggedin_write(entry);
 }
 

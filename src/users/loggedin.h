@@ -62,6 +62,7 @@ struct loggedin_entry {
     std::string forwarded_for;  // of the request's head, when it first came from there
     bool ssl = false;           // the last request came over SSL
     time_t last_contact = 0, last_written = 0;
+    time_t last_command = 0;  // his last request that was no poll
     int login_state = login_state_online;
 
     // The user's lists, read at login. Whoever changes their files changes these too.
@@ -126,9 +127,15 @@ struct login_origin {
 loggedin_entry& user_login_complete(const Uinf& user, std::string_view password, int login_state,
                                     const login_origin& origin = {});
 
-// Whether one more may log in from there. When the setting max_online_users is reached, the address with most sessions
-// loses the one that has been silent longest, unless the newcomer's would then have more than it.
+// Whether one more may log in from there, if need be in the place of another (setting max_online_users).
 bool loggedin_make_room(const login_origin& origin);
+// Who loses his place to somebody from that address, when these hold all places; null when the newcomer has to wait.
+// Whoever has been silent for minutes goes first. Else the address with most gives one up, unless it would then have
+// fewer than the newcomer's. Somebody at work there goes last, and only while that address has more than half of all.
+loggedin_entry* loggedin_who_gives_way(const std::vector<loggedin_entry*>& holders, const std::string& newcomer,
+                                       bool (*is_at_work)(const loggedin_entry&));
+void loggedin_put_out(loggedin_entry& entry);  // to come back he has to log in
+
 std::string loggedin_address(const loggedin_entry& entry);  // visitor_address (user_login.h) of his last request
 
 bool user_check_token(int hid, int uid, int token);  // of a session in memory

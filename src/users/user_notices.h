@@ -18,6 +18,7 @@ struct user_notice_lists {
     void (*left)(int uid);
     // A connection on which he listened to a talk is lost, or no longer his.
     void (*talk_connection_lost)(int talk_id, int hid, int uid, const chan& c);
+    bool (*is_in_talk)(int hid, int uid);  // asked before he loses his place to another
 
     // ---- His presence
     void (*state_changed)(int uid, int old_state, int new_state);  // of a user of ours

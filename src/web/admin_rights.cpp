@@ -34,8 +34,13 @@ bool passes(bool (*test)(const head& request)) {
     return cur.is_admin_cmd || !c || !c->head || (c->user && c->token_num == 0) || test(*c->head);
 }
 
+bool is_own_form(const head& request) {
+    const bool has_token = cur.chan->token_num != 0;
+    return request_is_from_own_form(request) || (has_token && token_proves_own_form(request));
+}
+
 bool refuse_page() {
-    wmsg("Refused a command of user %d that no form of ours has sent\n", cur.user.uid);
+    log_foreign_page(*cur.chan->head, str_format("a command of user %d", cur.user.uid));
     cmd_ok_lang(false, "Nothing has been done: that request did not come from a page of this site.");
     return false;
 }
@@ -60,7 +65,7 @@ bool any_form_check() {
 }
 
 bool is_from_own_form() {
-    return passes(request_is_from_own_form);
+    return passes(is_own_form);
 }
 
 void cmd_refuse_admin_address(chan& c) {

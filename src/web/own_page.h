@@ -4,6 +4,7 @@
 // whoever visits it; and users can put links on our own pages, but no forms.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 struct head;
@@ -21,3 +22,8 @@ bool is_own_page(const head& request, const address_parts& page);
 bool request_is_from_own_page(const head& request);
 bool request_is_from_own_form(const head& request);
 bool request_is_from_a_form(const head& request);  // of any site, but no link
+// Whether a form that has brought the session's token is ours by that alone: many proxies replace the Host line, and
+// only joined servers know the tokens of those who visit them.
+bool token_proves_own_form(const head& request);
+// Once an hour, with what an administrator can do if the page was his site's. `refused` says what: "a command of ...".
+void log_foreign_page(const head& request, const std::string& refused);

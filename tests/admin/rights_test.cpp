@@ -90,6 +90,7 @@ TEST(AdminRights, NobodyElseSeesOrChangesAnything) {
 TEST(AdminRights, APageOfAnotherServerUsesNoneOfThemButLinksToThePagesWork) {
     test_server server;
     write_groups(server.dir(), {test_group(1, "comp.misc General")});
+    server.write("hosts.dat", "2 theirs.example 127.0.0.2 81 /parlevo\n");
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann");
     ASSERT_TRUE(ann.join());
@@ -118,6 +119,19 @@ TEST(AdminRights, APageOfAnotherServerUsesNoneOfThemButLinksToThePagesWork) {
     EXPECT_TRUE(contains(ann.send("cmd_ini_reload").body, "reloaded OK"));
     ann.send("r_setuser", {{"display", "Anna"}});
     EXPECT_TRUE(contains(server.command("cmd_list_users"), "Anna")) << ann.last.body;
+}
+
+// Many proxies write a Host line of their own, and browsers name the kind of page only to a site with HTTPS.
+TEST(AdminRights, BehindAProxyTheSessionsTokenIsEnoughUnlessOtherServersKnowIt) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann");
+    ASSERT_TRUE(ann.join());
+    ann.extra_headers = "User-Agent: Mozilla/5.0\r\nHost: 127.0.0.1:81\r\nOrigin: http://www.ours.example\r\n";
+    EXPECT_TRUE(contains(ann.send("cmd_ini_reload").body, "reloaded OK"));
+    EXPECT_TRUE(contains(ann.get("cmd=cmd_ini_reload").body, "Nothing has been done"));
+    ann.token.clear();
+    EXPECT_FALSE(contains(ann.send("cmd_ini_reload").body, "reloaded OK"));
 }
 
 // The console is offered the users' commands too, and has no account for them to work on.

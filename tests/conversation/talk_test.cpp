@@ -206,6 +206,31 @@ TEST_F(Talk, TheNextGuestGetsNothingOfTheLastOnesTalk) {
     EXPECT_HAS(message_of(bob, 1), "between Guest 1 @ 127.0.0.1 and Bob");
 }
 
+TEST_F(Talk, NoAddressKeepsAllPlacesOfGuestsAndWhoIsTalkingLosesHisLast) {
+    ASSERT_TRUE(start("guest_logins 3\n"));
+    std::vector<test_user> guests;
+    const auto comes_from = [&](const char* address) {
+        test_user& guest = guests.emplace_back(server, "guest");
+        guest.password = "";
+        guest.address = address;
+        return guest.login();
+    };
+    const auto is_in = [](test_user& guest) { return contains(guest.get("cmd=cmd_friends").body, "Guest"); };
+    for (int n = 0; n < 3; n++) ASSERT_TRUE(comes_from("127.0.0.66"));
+    EXPECT_FALSE(comes_from("127.0.0.66"));
+    ask(guests[0], bob);
+    say(bob, "Hello");
+    EXPECT_HAS(in_talk(guests[0], "cmd_talk_data"), "Hello");
+
+    EXPECT_HAS(server.get("/parlevo?cmd_guest_talk=2").body, "Talk to Bob");
+    EXPECT_TRUE(comes_from("127.0.0.7"));
+    EXPECT_TRUE(is_in(guests[0]) && is_in(guests.back()));
+    EXPECT_TRUE(comes_from("127.0.0.8"));
+    EXPECT_TRUE(is_in(guests[0]) && is_in(guests.back()));
+    EXPECT_FALSE(is_in(guests[1]) || is_in(guests[2]));
+    EXPECT_FALSE(comes_from("127.0.0.9"));
+}
+
 TEST_F(Talk, AVisitorsLinkBringsNoScriptOntoItsPage) {
     ASSERT_TRUE(start("guest_logins 2\n"));
     const auto page = [&](const std::string& query) { return server.get("/parlevo?cmd_guest_talk=" + query).body; };

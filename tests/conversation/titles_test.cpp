@@ -8,7 +8,8 @@ struct road {
     form_fields fields;
 };
 
-// Two private user groups of Bob's and one that all can find, in which Cid receives; Bob's private room and discussion.
+// User groups of Bob's and of Ann's, who is the administrator, in which Cid receives; Bob's private room and
+// discussion.
 class Titles : public chat_site {
 protected:
     void SetUp() override {
@@ -16,6 +17,8 @@ protected:
         for (const char* name : {"Family", "Helpdesk"}) save(bob, name, {{"mv_1", "1:3:010000000:Cid"}});
         save(ann, "Chess club", {{"mv_1", "1:3:011000000:Cid"}, {"non_members_can_find", "on"}});
         save(bob, "Works council", {{"mv_1", "1:3:011000000:Cid"}});
+        save(ann, "Support team", {{"mv_1", "1:3:011000000:Cid"}});
+        save(ann, "Salaries", {{"mv_1", "1:3:010000000:Cid"}});
         bob.send("r_newchat", {{"title", "Hideout"}, {"isprivate", "on"}});
         bob.send("r_newgroup", {{"title", "Diary"}, {"isprivate", "on"}});
     }
@@ -59,6 +62,18 @@ TEST_F(Titles, OfAUserGroupAreForThoseWhoMayKnowOfIt) {
     EXPECT_HAS(support_page("g1"), "This link leads to nobody");
     EXPECT_HAS(support_page("g2"), "Talk to Helpdesk");
     EXPECT_HAS(support_page("g3"), "Talk to Chess club");
+    EXPECT_HAS(support_page("g4"), "This link leads to nobody");
+    EXPECT_HAS(support_page("g5"), "Talk to Support team") << "its link is the administrator's";
+    EXPECT_HAS(support_page("g6"), "This link leads to nobody");
+
+    ann.version.clear();
+    ASSERT_TRUE(ann.login());
+    const std::string page = ann.get("cmd=cmd_admin_online_support_setup").body;
+    const size_t start = page.find("<datalist id=\"answerers\">");
+    ASSERT_NE(start, page.npos);
+    const std::string offered = page.substr(start, page.find("</datalist>", start) - start);
+    for (const char* name : {"Helpdesk", "Chess club", "Support team"}) EXPECT_HAS(offered, name);
+    for (const char* name : {"Family", "Works council", "Salaries"}) EXPECT_LACKS(offered, name);
 }
 
 TEST_F(Titles, OfARoomOrDiscussionAreForThoseWhoMayEnter) {

@@ -280,6 +280,33 @@ TEST_F(Sessions, UpdatesAndRequestsWaitWithinTheirLimits) {
     EXPECT_EQ(user_request_talk({1, bob.uid, "Bob"}, 6, 1, ann.uid).text, "Ann is not available");
 }
 
+TEST_F(Sessions, OnAFullSiteNobodyAtWorkGivesWayUnlessHisAddressHasMoreThanHalf) {
+    configure("max_online_users 4");
+    constexpr uint32_t office = 0x0a000001, home = 0x0a000002, elsewhere = 0x0a000003;
+    std::vector<const Uinf*> users;
+    for (const char* name : {"ann", "bob", "cid", "dan"}) users.push_back(&account(name));
+    const auto come = [&](int n, uint32_t address) -> loggedin_entry& {
+        return user_login_complete(*users[n], "", login_state_online, {address});
+    };
+    const auto is_in = [&](int n) { return user_find_online(users[n]->uid) != nullptr; };
+    for (int n = 0; n < 4; n++) come(n, n < 2 ? office : home);
+    EXPECT_FALSE(loggedin_make_room({elsewhere}));
+
+    pass(299);
+    for (const int n : {0, 2, 3}) loggedin_contacted_now2(1, users[n]->uid);
+    EXPECT_FALSE(loggedin_make_room({elsewhere}));
+    pass(1);
+    EXPECT_TRUE(loggedin_make_room({office})) << "to his colleague, too";
+    EXPECT_FALSE(is_in(1));
+
+    come(1, home);                                        // which has three now
+    user_find_online(users[2]->uid)->last_command -= 60;  // his page still polls
+    EXPECT_FALSE(loggedin_make_room({home}));
+    EXPECT_TRUE(loggedin_make_room({elsewhere}));
+    EXPECT_FALSE(is_in(2));
+    EXPECT_TRUE(is_in(0) && is_in(1) && is_in(3));
+}
+
 TEST_F(Sessions, FoldersKeepTheirPositions) {
     const Uinf& ann = account("ann");
     EXPECT_EQ(user_folder_names_add(ann.uid, "early"), -1);

@@ -1,5 +1,5 @@
-// repeated_trouble.h: a failure that comes back with every try to reach another server. It is logged once an hour, or
-// it would push everything else out of the logs.
+// repeated_trouble.h: a failure that comes back with every try to reach another server, or a refusal with every request
+// of somebody. It is logged once an hour, or it would push everything else out of the logs.
 #pragma once
 
 #include <string_view>
