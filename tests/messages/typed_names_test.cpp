@@ -86,6 +86,15 @@ TEST_F(TypedNames, OfStrangersAreNotGivenToWhoeverLogsInSo) {
     ASSERT_TRUE(outside) << page;
     EXPECT_HAS(write_to(dan, caller.name, "4711", {{"to_choice_0", *outside}}), "Sent to");
     EXPECT_HAS(server.read("work/email.que"), "4917112345@sms.example");
+    dan.send("cmd_ugroup_save", {{"ugroup_name", "Callers"},
+                                 {"showing_advanced_options", "1"},
+                                 {"c_i_0", "on"},
+                                 {"c_hid_0", "1"},
+                                 {"c_uid_0", "-3"},
+                                 {"c_display_0", caller.name},
+                                 {"c_receive_0", "on"}});
+    write_to(dan, "Callers", "By way of a group");
+    EXPECT_HAS(server.read("work/email.que"), "By way of a group");
     EXPECT_EQ(listed(caller), "");
 }
 
