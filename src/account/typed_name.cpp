@@ -39,9 +39,11 @@ bool cannot_be_asked() {
     return cur.is_zelvik_client || !cur.chan || cur.chan->token_num == 0;
 }
 
-// A script that has logged in like a browser cannot answer either. But a proxy can make a browser look like one.
-bool may_be_script() {
-    return cur.chan && cur.chan->head && !head_is_from_browser(*cur.chan->head);
+// A script that has logged in like a browser cannot answer either. But a proxy can make a browser look like one: so
+// only those who came after the login name's owner, and are called like him, are left out for it.
+bool is_left_out(const Uinf* owner, const found_user& stranger) {
+    const bool may_be_script = cur.chan && cur.chan->head && !head_is_from_browser(*cur.chan->head);
+    return may_be_script && owner && stranger.hid == host_id() && stranger.uid > owner->uid;
 }
 
 // Anybody can make a user group, call it as he likes, and have it stand on the lists of others.
@@ -136,11 +138,8 @@ std::vector<name_bearer> typed_name_bearers(const known_names& known, std::strin
     // Whoever has taken the name of somebody else, or called a user group so, does not get what is meant for him.
     const std::vector<found_user> shown = user_search_in_time(name, user_displayed_as);
     if (bearers.empty() && shown.size() > 1) return bearers;
-    const auto took_it_later = [&](const found_user& each) {
-        return owner && each.hid == host_id() && each.uid > owner->uid;
-    };
     for (const found_user& each : shown)
-        if (!may_be_script() || !took_it_later(each))
+        if (!is_left_out(owner, each))
             add(friend_temp_create2(each.hid, each.uid, each.display, cmd_full_username(each.hid, each.uid)));
     if (bearers.size() > 1) std::erase_if(bearers, is_out_of_reach);
     return bearers;
