@@ -139,6 +139,13 @@ const Uinf* shown_to_others(const Uinf* user) {
     return uinfo_getf(user, user_flag::local_visible) ? nullptr : user;
 }
 
+// That server needs his address for the mails that he orders there. But whatever it shows, anybody may see.
+std::string line_for_visited_server(const Uinf& user) {
+    constexpr uint32_t shown_there = flag_bit(int(user_text::email)) | flag_bit(int(user_text::name));
+    return uinfo_to_file2(
+        user, {.public_only = true, .detailed = true, .marked = uinfo_can_view_details(user, 0, 0) ? 0 : shown_there});
+}
+
 void cmd_remote_user_lookup(chan&) {
     const int uid = form_find_int("uid");
     // It was not needed, but the address with it may be copied.
@@ -154,7 +161,7 @@ void cmd_remote_user_lookup(chan&) {
     if (session && user && !user_is_banned(*user)) {
         loggedin_contacted_now(*session);
         visit_note(uid, form_find_int("host_id"));
-        hprintf("1 %s\r\n", uinfo_to_file_for(*user, host_id(), uid, false, 0).c_str());
+        hprintf("1 %s\r\n", line_for_visited_server(*user).c_str());
     } else if (from_elsewhere) {
         hprintf("%d %s\r\n", lookup_by_way_of_home, hosts_get_local_full().c_str());  // through our proxy, if any
     } else {

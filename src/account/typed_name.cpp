@@ -7,9 +7,11 @@
 #include "base/lib_fold.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
+#include "core/chan.h"
+#include "core/head.h"
 #include "core/identity.h"
 #include "hosts/hosts.h"
-#include "user_groups/ugroup.h"
+#include "user_groups/ugroup_rights.h"
 #include "users/user_login.h"
 #include "users/user_rights.h"
 #include "users/user_table.h"
@@ -29,6 +31,25 @@ bool is_out_of_reach(const name_bearer& bearer) {
     const friend_entry& who = bearer.who;
     return !bearer.is_ugroup && who.hid == host_id() && who.uid > 0 && cmd_cur_local_uid() > 0 &&
            !user_can_communicate_with(cmd_cur_local_uid(), who.uid);
+}
+
+// The desktop client shows a question as a failure, and a script that sends its password along has no session in which
+// to answer it.
+bool cannot_be_asked() {
+    return cur.is_zelvik_client || !cur.chan || cur.chan->token_num == 0;
+}
+
+// A script that has logged in like a browser cannot answer either. But a proxy can make a browser look like one: so
+// only those who came after the login name's owner, and are called like him, are left out for it.
+bool is_left_out(const Uinf* owner, const found_user& stranger) {
+    const bool may_be_script = cur.chan && cur.chan->head && !head_is_from_browser(*cur.chan->head);
+    return may_be_script && owner && stranger.hid == host_id() && stranger.uid > owner->uid;
+}
+
+// Anybody can make a user group, call it as he likes, and have it stand on the lists of others.
+bool is_strangers_ugroup(const friend_entry& entry) {
+    const ugroup* group = entry.hid == host_id() ? ugroup_get(entry.uid) : nullptr;
+    return !group || (group->creator != cmd_cur_local_uid() && !ugroup_is_official(*group));
 }
 
 // What tells him from others of that name: "user group 12 of ann", or of its server when it has no owner whom we know.
@@ -86,35 +107,40 @@ std::vector<name_bearer> typed_name_bearers(const known_names& known, std::strin
                     user_list_find(known.friends, user.hid, user.uid);
         return true;
     };
-    if (const Uinf* user = user_find_login(name)) add_user(*user);
+    const Uinf* owner = user_find_login(name);
+    if (owner) add_user(*owner);
     if (is_address && !bearers.empty()) {
         if (!knows_one && typed_address_is_taken(name)) add(friend_temp_create2(host_id(), outside_uid, name, name));
         return bearers;
     }
-    if (!is_address) user_for_each_named_like(name, add_user);
+    const bool means_owner = owner && cannot_be_asked();
+    if (!is_address && !means_owner) user_for_each_named_like(name, add_user);
 
     const std::string folded = str_fold(name);
     for (size_t n = 0; n < known.friends.size(); n++) {
         const friend_entry& each = known.friends[n];
         const bool has_address = equal_nocase(each.address, name);
-        const bool is_called = known.folded[n].first == folded || known.folded[n].second == folded;
-        if (is_address ? !has_address || each.uid <= 0 : !has_address && !is_called) continue;
-        knows_one = true;
+        const bool is_listed = has_address || known.folded[n].first == folded;
+        const bool is_called = is_listed || (known.folded[n].second == folded && !means_owner);
+        if (is_address ? !has_address || each.uid <= 0 : !is_called) continue;
+        // A name that a friend has given himself since settles nothing: it may be that of somebody else.
+        knows_one = knows_one || is_listed;
         friend_entry shown = each;
         shown.display = known.shown[n];
         add(shown);
     }
     if (is_address) return bearers;
     for (const friend_entry& each : known.ugroups)
-        if (str_fold(each.display) == folded) add(each, true);
+        if (str_fold(each.display) == folded && !(means_owner && is_strangers_ugroup(each))) add(each, true);
     if (bearers.size() > 1) std::erase_if(bearers, is_out_of_reach);
-    if ((knows_one && !bearers.empty()) || cmd_cur_local_uid() <= 0) return bearers;
+    if (((knows_one || means_owner) && !bearers.empty()) || cmd_cur_local_uid() <= 0) return bearers;
 
     // Whoever has taken the name of somebody else, or called a user group so, does not get what is meant for him.
     const std::vector<found_user> shown = user_search_in_time(name, user_displayed_as);
     if (bearers.empty() && shown.size() > 1) return bearers;
     for (const found_user& each : shown)
-        add(friend_temp_create2(each.hid, each.uid, each.display, cmd_full_username(each.hid, each.uid)));
+        if (!is_left_out(owner, each))
+            add(friend_temp_create2(each.hid, each.uid, each.display, cmd_full_username(each.hid, each.uid)));
     if (bearers.size() > 1) std::erase_if(bearers, is_out_of_reach);
     return bearers;
 }

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "base/lib_encode.h"
+#include "base/lib_fold.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
@@ -160,9 +161,13 @@ void user_search_run(chan& c, user_search search, const std::function<void(const
 
 std::vector<found_user> user_displayed_as(std::string_view name) {
     const user_search searcher{.hid = cmd_cur_hid(), .uid = cmd_cur_uid()};
+    const std::string folded = str_fold(name);
     std::vector<found_user> people;
     user_for_each_displayed(name, [&](const Uinf& user) {
-        if (may_find(searcher, user)) people.push_back(user_search_result(searcher, user));
+        if (!may_find(searcher, user)) return true;
+        found_user found = user_search_result(searcher, user);  // without a full name that is hidden from him
+        if (str_fold(uinfo_display(user)) == folded || str_fold(found.name) == folded)
+            people.push_back(std::move(found));
         return people.size() < max_suggestions;
     });
     return people;

@@ -49,7 +49,8 @@ void user_search_run(chan& c, user_search search, const std::function<void(const
 
 // For a name that somebody has typed. With user_search_in_time they find nothing once the request has taken too much of
 // everybody's time.
-std::vector<found_user> user_displayed_as(std::string_view name);  // whom the current user may find so; the first few
+// Those whom the current user may find, and sees under that display or full name; the first few.
+std::vector<found_user> user_displayed_as(std::string_view name);
 // Whom one that nobody has may mean, or how to search. For the one answer: it is a search, which ends early when it
 // takes too long.
 std::string user_name_advice(std::string_view name);

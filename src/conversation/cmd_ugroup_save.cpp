@@ -245,7 +245,8 @@ refusal save_do(ugroup_edit& edit) {
     const bool were_friends = edit.was.flags & ugroup_flag::is_add_friends;
     const bool can_be_friends =
         ugroup_queue_friends(edit.group, were_friends ? edit.before : umember_list(), edit.list);
-    const refusal too_many = can_be_friends || !edit.manages ? refusal() : too_many_friends(edit.group);
+    // One that has outgrown the setting goes on taking members, though those become nobody's friends.
+    const refusal too_many = can_be_friends || were_friends || !edit.manages ? refusal() : too_many_friends(edit.group);
 
     const refusal no_owner = take_owner(edit);
     if (refusal why = check_edit(edit)) return why;
@@ -345,8 +346,7 @@ void r_ugroup_adding(chan& c, bool admin) {
         umembers_set(edit.list, row.hid, row.uid, row.display, umember_default_flags(edit.before), true);
     for (const auto check : {check_disk, check_size})
         if (refusal why = check(edit)) return cmd_ugroup_message(c, false, admin, *why);
-    if (!ugroup_queue_friends(edit.group, edit.before, edit.list))
-        return cmd_ugroup_message(c, false, admin, too_many_friends(edit.group));
+    ugroup_queue_friends(edit.group, edit.before, edit.list);
     if (!umembers_save(ugid, edit.list)) {
         turns_begin(ugroup_work_queue);
         return cmd_ugroup_message(c, false, admin, outcome_not_saved().text);

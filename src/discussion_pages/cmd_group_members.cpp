@@ -74,9 +74,12 @@ int cmd_member_page_size() {
 }
 
 // Whoever looks after the members can add whom he likes. So he does not see an address that its user hides from him.
+// Of another server's user we know only what he shows everybody, beside the address to which his mails go.
 std::string shown_address(const member_struct& member, bool as_admin) {
-    const Uinf* user = !as_admin && member.hid == host_id() ? uinfo_find(member.hid, member.uid) : nullptr;
-    return user ? uinfo_email_for(*user, cmd_cur_hid(), cmd_cur_uid()) : member.email;
+    if (as_admin || member.uid <= 0) return member.email;
+    const Uinf* user = uinfo_find(member.hid, member.uid);
+    if (!user) return member.hid == host_id() ? member.email : "";
+    return uinfo_email_for(*user, cmd_cur_hid(), cmd_cur_uid());
 }
 
 // Only those who look after the members get their addresses.

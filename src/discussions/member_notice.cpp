@@ -152,6 +152,12 @@ std::string sender_with_address(int gid, int from_hid, int from_uid, const std::
 }
 
 std::string sender_text(int gid, int from_hid, int from_uid, const std::string& from) {
+    // Another server's user may have given his address for his own mails only.
+    if (from_hid != host_id() && from_uid > 0 && !str_contains(from, "@")) {
+        const Uinf* known = uinfo_find(from_hid, from_uid);
+        const std::string shown = known ? uinfo_email_for(*known, 0, 0) : "";
+        return lib_format_email(from, shown.empty() ? user_site_sends_from() : shown);
+    }
     const std::string sender = sender_with_address(gid, from_hid, from_uid, from);
     if (from_hid != host_id() || from_uid <= 0) return sender;
     const Uinf* user = uinfo_find(from_hid, from_uid);

@@ -166,7 +166,7 @@ struct ugroup_walk {
             imsg("Skipping user group %d:%d, which is another server's\n", member.hid, member.uid);
             return true;
         }
-        const umsg_recipient who{0, member.uid == outside_uid ? host_id() : member.hid, member.uid, member.display};
+        const umsg_recipient who = umsg_as_named({0, member.hid, member.uid, member.display});
         if (!is_new(who)) return true;
         if (found.size() >= most) return false;
         found.push_back(who);
@@ -223,6 +223,10 @@ recipient_list umsg_first_addressees(const umsg& message) {
     recipient_list list = umsg_addressees(message);
     list.resize(std::min(list.size(), max_first_addressees));
     return list;
+}
+
+umsg_recipient umsg_as_named(umsg_recipient who) {
+    return who.group == 0 && who.uid == outside_uid ? as_address(who.display) : who;
 }
 
 // ---- Of the current user

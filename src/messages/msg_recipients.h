@@ -28,6 +28,9 @@ void umsg_export_recipients(std::span<const umsg_recipient> recipients,
 // Those of a record, whose lists need not fit together. None for a draft that names nobody.
 recipient_list umsg_addressees(const umsg& message);
 recipient_list umsg_first_addressees(const umsg& message);  // at most 100: for the logs and the lists of friends
+// For one who was named some time ago. An address still means itself, and not a user who has taken it for his name
+// since.
+umsg_recipient umsg_as_named(umsg_recipient who);
 
 // ---- Of the current user
 

@@ -1,6 +1,7 @@
 // The list is a map in memory, and an array of slots on disk of which a change writes one (docs/formats.md).
 #include "messages/reminder.h"
 
+#include <algorithm>
 #include <map>
 #include <unordered_map>
 
@@ -169,6 +170,7 @@ void send_delayed(const reminder_key& key, const umsg& reminder, umessage_parame
                                return each.group <= 0 && !user_had_account(each.hid, each.uid, reminder.send_time);
                            }) > 0;
     if (recipients.empty()) return finish(key, reminder, {false, lang_get("No such user")});
+    std::ranges::transform(recipients, recipients.begin(), umsg_as_named);
     for (const umsg_recipient& each : recipients) {
         if (each.group <= 0 || each.hid != host_id()) continue;
         if (refusal why = ugroup_send_check(each.uid, host_id(), reminder.owner_uid))

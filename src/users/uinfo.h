@@ -115,8 +115,9 @@ constexpr int user_flag_count = 30;
 constexpr int user_flag2_count = 11;
 
 // These stand in flags2 too, but are no fields.
-constexpr uint32_t email_was_taken = 1u << 30;    // another account of ours had his e-mail address when he entered it
-constexpr uint32_t full_name_follows = 1u << 29;  // where it equals the display name, nobody has given it
+constexpr uint32_t email_was_taken = 1u << 30;     // another account of ours had his e-mail address when he entered it
+constexpr uint32_t full_name_is_given = 1u << 28;  // though it equals the display name, with which it goes otherwise
+// Bit 29 is spent: records may have it, and it means nothing.
 
 enum class user_audience { everyone = 0, local_users_and_friends = 1, friends = 2, local_users = 3, nobody = 4 };
 

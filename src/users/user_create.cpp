@@ -130,15 +130,15 @@ Uinf* user_create3(std::string_view name, std::string_view password, bool guest,
 void user_begin_full_name(Uinf& user) {
     if (u_info_str[int(user_text::name)].usage == field_usage::unused) return;
     uinfo_sets(user, user_text::name, uinfo_display(user));
-    user.flags2 |= full_name_follows;
+    user.flags2 &= ~full_name_is_given;
 }
 
 void user_keep_full_name(Uinf& user, const Uinf& before, bool is_given) {
-    const bool follows = (before.flags2 & full_name_follows) && uinfo_name(before) == uinfo_display(before);
+    const bool follows = !(before.flags2 & full_name_is_given) && uinfo_name(before) == uinfo_display(before);
     if (follows && !is_given)
         uinfo_sets(user, user_text::name, uinfo_display(user));
     else if (uinfo_name(user) == uinfo_display(user))
-        user.flags2 &= ~full_name_follows;
+        user.flags2 |= full_name_is_given;
 }
 
 Uinf* user_create2(std::string_view name, bool guest) {

@@ -133,7 +133,8 @@ std::string uinfo_to_file2(const Uinf& u, const user_line_form& form) {
     const uint32_t deleted = form.as_deleted ? flag_bit(int(user_flag::deleted)) : 0;
     put_unless_zero(line, 'f', (u.flags & included(u_info_flags, u.hide_flags, form)) | deleted);
     put_unless_zero(line, 'g', u.flags2 & included(u_info_flags2, u.hide_flags2, form));
-    for (const auto& mask : hide_masks) put_unless_zero(line, mask.key, u.*mask.word);
+    for (const auto& mask : hide_masks)
+        put_unless_zero(line, mask.key, u.*mask.word | (mask.word == &Uinf::hide_strs ? form.marked : 0));
     if (form.detailed && form.all_fields) {
         put_unless_zero(line, 's', u.state);
         put_unless_zero(line, 'a', std::max(uinfo_age(u), 0));

@@ -15,6 +15,7 @@ struct user_line_form {
     bool as_deleted = false;
     bool online_ago = false;  // last_online as seconds before now, for a reader whose clock differs
     int time_adjust = 0;      // taken off time_diff
+    uint32_t marked = 0;  // texts that the line has, though it says that he hides them: its reader shows them to nobody
 };
 
 // Without a line end.

@@ -125,9 +125,15 @@ size_t email_key(const Uinf& user) {
     return text_hash_nocase()(uinfo_email(user));
 }
 
+bool has_another_full_name(const Uinf& user) {
+    const std::string &name = uinfo_name(user), &display = uinfo_display(user);
+    return !name.empty() && name != display && str_fold(name) != str_fold(display);
+}
+
 void link_names(Uinf& user) {
     table->by_name.emplace(name_key(user.hid, uinfo_user(user)), &user);
     if (!uinfo_display(user).empty()) table->by_display.emplace(display_key(uinfo_display(user)), &user);
+    if (has_another_full_name(user)) table->by_display.emplace(display_key(uinfo_name(user)), &user);
     if (uinfo_is_local(user) && !uinfo_email(user).empty()) table->by_email.emplace(email_key(user), &user);
 }
 
@@ -140,12 +146,13 @@ void unlink(std::pmr::unordered_multimap<size_t, Uinf*>& index, size_t key, cons
 void unlink_names(const Uinf& user) {
     unlink(table->by_name, name_key(user.hid, uinfo_user(user)), user);
     unlink(table->by_display, display_key(uinfo_display(user)), user);
+    if (has_another_full_name(user)) unlink(table->by_display, display_key(uinfo_name(user)), user);
     unlink(table->by_email, email_key(user), user);
 }
 
 void update(Uinf& stored, const Uinf& changed) {
     const bool renamed = uinfo_user(stored) != uinfo_user(changed) || uinfo_display(stored) != uinfo_display(changed) ||
-                         uinfo_email(stored) != uinfo_email(changed);
+                         uinfo_name(stored) != uinfo_name(changed) || uinfo_email(stored) != uinfo_email(changed);
     count(stored, -1);
     if (renamed) unlink_names(stored);
     uinfo_zdup_changed(stored, changed);
@@ -249,7 +256,8 @@ void user_for_each_displayed(std::string_view name, const std::function<bool(Uin
     const std::string folded = str_fold(name);
     for (auto [entry, last] = table->by_display.equal_range(display_key(name)); entry != last; ++entry) {
         Uinf& user = *entry->second;
-        if (str_fold(uinfo_display(user)) == folded && !uinfo_deleted(user) && !visit(user)) return;
+        const bool is_called = str_fold(uinfo_display(user)) == folded || str_fold(uinfo_name(user)) == folded;
+        if (is_called && !uinfo_deleted(user) && !visit(user)) return;
     }
 }
 

@@ -20,7 +20,7 @@ void user_for_each_mailed_at(std::string_view address, const std::function<bool(
 // Those whose name differs from that one in the case of letters only, in any alphabet; until false. No new account
 // gets a user name that is like another's. But some of earlier releases have, and uinfo_find_name tells them apart.
 void user_for_each_named_like(std::string_view name, const std::function<bool(Uinf&)>& visit);  // only ours
-void user_for_each_displayed(std::string_view name, const std::function<bool(Uinf&)>& visit);
+void user_for_each_displayed(std::string_view name, const std::function<bool(Uinf&)>& visit);  // or with that full name
 bool user_name_is_taken(std::string_view name);
 std::optional<Uinf> uinfo_find_dup(int hid, int uid, bool even_deleted = false);
 

@@ -64,6 +64,7 @@ TEST_F(Account, TheFullNameGoesWithTheDisplayNameUntilAnotherIsGiven) {
                  {"Zed", "Zoe Brown", "|3:Zoe Brown|4:Zed|"},
                  {"Zoe Brown", "Zoe Brown", "|3:Zoe Brown|4:Zoe Brown|"},
                  {"Zed", "Zoe Brown", "|3:Zoe Brown|4:Zed|"}};  // it only happened to be the same
+    EXPECT_FALSE(contains(record_of(server, "bob"), "|g:")) << "accounts of earlier releases have no mark either";
     for (const auto& [display, name, stored] : steps) {
         EXPECT_TRUE(answers(bob.send("r_setuser", {{"display", display}, {"name", name}}), "+"));
         EXPECT_TRUE(contains(record_of(server, "bob"), stored)) << record_of(server, "bob");

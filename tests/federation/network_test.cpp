@@ -185,6 +185,27 @@ TEST_F(Network, WithoutTheMasterOthersAreUnknownButStillReached) {
     EXPECT_TRUE(answers(bob.send("u_send_message", message_to(cid, "Hello")), "+Sent to online user"));
 }
 
+TEST(HiddenAddresses, AreUsedByOtherServersAndToldToNobody) {
+    test_network servers(1, "smtp_host 127.0.0.1:9\n");
+    ASSERT_TRUE(servers.start());
+    test_user ann(servers[1], "ann"), bob(servers[2], "bob");
+    ASSERT_TRUE(ann.join() && bob.join());
+    bob.send("r_setuser", {{"email", "bob@home.example"}, {"details_visible", "4"}});
+    ann.send("r_newgroup", {{"title", "World"}, {"isworld", "on"}, {"defaultpost", "on"}, {"days", "10"}});
+    ASSERT_TRUE(eventually([&] {
+        bob.send("cmd_sub_set", {{"hid", "1"}, {"gid", "1"}, {"email", "1"}});
+        return contains(servers[1].read("items/1/members.dat"), "bob@home.example");
+    }));
+    test_user visitor = bob.visiting(servers[1]);
+    visitor.send("r_post", {{"gid", "1"}, {"subject", "Hello"}, {"message", "World"}});
+    std::string mails;
+    ASSERT_TRUE(eventually([&] { return contains(mails = servers[1].read("work/email.que"), "[World] Hello"); }));
+    EXPECT_TRUE(contains(mails, "To: bob@home.example")) << mails;
+    EXPECT_FALSE(match_of(mails, "(From: [^\n]*bob@home)")) << mails;
+    EXPECT_TRUE(contains(ann.send("r_members", {{"gid", "1"}}).body, "Bob"));
+    EXPECT_FALSE(contains(ann.last.body, "bob@home.example"));
+}
+
 TEST(VisibleHereOnly, AUserIsFoundOnHisOwnServerAlone) {
     test_network servers(1);
     servers[2].write("user_fields.dat", str_replace(servers[2].read("user_fields.dat"), "f_local_visible_usage 0",

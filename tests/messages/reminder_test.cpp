@@ -152,6 +152,21 @@ TEST_F(Reminders, OneThatHasLostItsFileGoesWithoutAndItsOwnerIsTold) {
     EXPECT_HAS(umsg_read_next(bob, 0, true).value().text, "attachment has been deleted");
 }
 
+TEST_F(Reminders, ToAnAddressNeverReachAUserWhoHasTakenItSince) {
+    set("smtp_host 127.0.0.1:9\nusers_with_at_symbols true\n");
+    umessage_parameters request = letter("Our offer", bob, bob);
+    request.real_to_hid = "1";
+    request.real_to_uid = std::to_string(outside_uid);
+    request.to_display = "partner@corp.example";
+    request.type = umsg_type::reminder;
+    request.reminder_time = now + 10;
+    stored(request);
+    add(4, "partner@corp.example");
+    after(10);
+    EXPECT_EQ(ids({}, 4), id_list());
+    EXPECT_HAS(read_file(dir / "work/email.que"), "Our offer");
+}
+
 TEST(ReminderCommands, WhatWaitsSurvivesACrashWithItsFiles) {
     message_site site;
     auto& [server, ann, bob, cid] = site;

@@ -157,9 +157,10 @@ TEST(Sending, ANameInOtherCaseIsNobodyElsesInAnyAlphabet) {
 
     server.stop();  // an earlier release let two be called so
     server.write("users.dat", str_replace(server.read("users.dat"), "|0:exzil|", "|0:özil|"));
-    ASSERT_TRUE(server.start() && cid.login());
-    EXPECT_HAS(write_to(cid, "özil", "Hello"), "There is more than one özil");
-    EXPECT_HAS(write_to(cid, "ÖZIL", "Hello"), "There is more than one ÖZIL");
+    ASSERT_TRUE(server.start() && bob.login() && cid.login());
+    EXPECT_HAS(write_to(bob, "özil", "Hello"), "There is more than one özil");
+    EXPECT_HAS(write_to(bob, "ÖZIL", "Hello"), "There is more than one ÖZIL");
+    EXPECT_HAS(write_to(cid, "özil", "Hello"), "result success") << "a desktop client cannot be asked";
 }
 
 TEST(Sending, ADraftKeepsEverythingUntilItIsSent) {

@@ -86,7 +86,58 @@ TEST_F(TypedNames, OfStrangersAreNotGivenToWhoeverLogsInSo) {
     ASSERT_TRUE(outside) << page;
     EXPECT_HAS(write_to(dan, caller.name, "4711", {{"to_choice_0", *outside}}), "Sent to");
     EXPECT_HAS(server.read("work/email.que"), "4917112345@sms.example");
+    dan.send("cmd_ugroup_save", {{"ugroup_name", "Callers"},
+                                 {"showing_advanced_options", "1"},
+                                 {"c_i_0", "on"},
+                                 {"c_hid_0", "1"},
+                                 {"c_uid_0", "-3"},
+                                 {"c_display_0", caller.name},
+                                 {"c_receive_0", "on"}});
+    write_to(dan, "Callers", "By way of a group");
+    EXPECT_HAS(server.read("work/email.que"), "By way of a group");
     EXPECT_EQ(listed(caller), "");
+}
+
+TEST_F(TypedNames, ThatAFriendHasTakenSinceSettleNothing) {
+    chris.send("r_setuser", {{"name", "Chris Miller"}});
+    EXPECT_HAS(write_to(dan, "chris miller", "Lunch?"), "Sent to Chris");
+    kim.send("r_setuser", {{"display", "Chris Miller"}});
+    EXPECT_HAS(write_to(bob, "Chris Miller", "Private"),
+               "more than one Chris Miller. Did you mean: kim (Chris Miller)");
+    EXPECT_HAS(write_to(dan, "Chris Miller", "Private"), "Did you mean: ");
+    chris.send("r_setuser", {{"details_visible", "4"}});
+    EXPECT_HAS(write_to(dan, "Chris Miller", "Hello"), "Sent to Chris Miller") << "nobody is told of a hidden name";
+    EXPECT_HAS(write_to(bob, "Chris", "Hello"), "more than one Chris") << "the name on his list still counts";
+    EXPECT_EQ(listed(chris) + "/" + listed(kim), "1/1");
+}
+
+// They take the question for a failure.
+TEST_F(TypedNames, MeanTheirOwnersToWhoeverCannotBeAsked) {
+    test_user eve(server, "eve"), client(server, "client", desktop_client);
+    ASSERT_TRUE(eve.join() && client.join());
+    eve.send("r_setuser", {{"display", "Dan"}});
+    eve.send("cmd_ugroup_save", {{"ugroup_name", "Dan"},
+                                 {"showing_advanced_options", "1"},
+                                 {"c_i_0", "on"},
+                                 {"c_hid_0", "1"},
+                                 {"c_uid_0", std::to_string(client.uid)},
+                                 {"c_can_see_0", "on"}});
+    ASSERT_TRUE(contains(server.read("users/u0/" + std::to_string(client.uid) + "/ugroups.dat"), "|Dan\n"));
+    EXPECT_HAS(write_to(client, "dan", "By the client"), "result success");
+    EXPECT_HAS(client.send("u_friends_add", {{"user", "dan"}}).body, "Dan Dare has been added");
+
+    server.post({{"auth_user", mum.name},
+                 {"auth_pass", mum.password},
+                 {"cmd", "u_send_message"},
+                 {"to", "dan"},
+                 {"message", "By a script"}});
+    write_to(mum, "dan", "By a script that has logged in");
+    EXPECT_EQ(listed(dan), "3 2 1");
+    mum.extra_headers = "Sec-Fetch-Site: same-origin\r\n";
+    EXPECT_HAS(write_to(mum, "dan", "At a browser"), "There is more than one dan");
+
+    client.send("u_friends_add", {{"uid", std::to_string(kim.uid)}});
+    EXPECT_HAS(write_to(client, "chris", "Private"), "more than one chris") << "his friend is called so";
 }
 
 TEST_F(TypedNames, AddAndIgnoreNobodyElse) {

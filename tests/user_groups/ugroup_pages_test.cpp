@@ -193,6 +193,11 @@ TEST_F(UserGroups, OfOrdinaryUsersPutOnlySoManyOnOneList) {
     std::vector<std::string> crowd;
     for (int n = 0; n < 101; n++) crowd.push_back("-3:010000000:" + std::to_string(n) + "@x.example");
     EXPECT_HAS(save(bob, 0, "Crowd", crowd, with_friends), "only in a user group of at most 100");
+    crowd.pop_back();
+    EXPECT_HAS(save(bob, 0, "Team", crowd, with_friends), "result success");
+    EXPECT_HAS(save(bob, 1, "Team", {"3:010000000"}, with_friends), "result success") << "it goes on growing";
+    bob.send("r_ugroup_adding", {{"ugid", "1"}, {"c_i_1", "on"}, {"c_hid_1", "1"}, {"c_uid_1", "4"}});
+    EXPECT_HAS(members(), "\n1:3:1:U3\n1:4:");
 
     test_user kim(server, "kim");
     ASSERT_TRUE(kim.join());
