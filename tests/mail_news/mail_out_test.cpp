@@ -280,10 +280,11 @@ TEST(MailOutOnSmallDisk, AFileForAListOfAddressesIsRefusedWhole) {
     };
     std::string list = "bob";
     for (int n = 0; n < 9; n++) list += ",a" + std::to_string(n) + "@x.test";
-    EXPECT_TRUE(contains(send(ann, list), "Too much mail is waiting to be sent"));
+    EXPECT_TRUE(contains(send(ann, list), "That is too much mail at once"));
     EXPECT_FALSE(server.exists(queue_file) || server.exists("users/u0/2/m0/m0.dat"));
-    EXPECT_TRUE(contains(send(ann, "a1@x.test"), "result success"));
-    EXPECT_TRUE(contains(send(ann, "a1@x.test"), "Too much mail is waiting to be sent"));
+    const std::string shorter_list = "a1@x.test,a2@x.test,a3@x.test";
+    EXPECT_TRUE(contains(send(ann, shorter_list), "result success"));
+    EXPECT_TRUE(contains(send(ann, shorter_list), "Too much mail is waiting to be sent"));
     EXPECT_TRUE(contains(send(bob, "a1@x.test"), "result success"));
 }
 
