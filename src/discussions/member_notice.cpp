@@ -114,11 +114,16 @@ std::string member_remove_email(std::string_view display) {
     return std::string(display.substr(0, bracket - (display[bracket - 1] == ' ')));
 }
 
+// Stands in a mail for the code of the moderator who gets it.
+int64_t any_code(int gid, const idx_item& item) {
+    return item_make_code(gid, item.number, item.date, 0, 0);
+}
+
 std::string member_add_moderator_header(const gdat& group, const idx_item& item, road by) {
     const std::string title = gdat_just_title(group);
     std::string lines;
     if (by == road::mail) {
-        const int64_t code = item_make_code(group.gid, item.number, item.date);
+        const int64_t code = any_code(group.gid, item);
         lines =
             lang_stringf("The following article has been posted to %s.\nPlease either accept or reject it by "
                          "replying to this\nmessage with the first line of your response as either:\n\n%s\nor\n%s\n",
@@ -266,6 +271,14 @@ umessage_parameters article_message(const gdat& group, const idx_item& item, std
 
 // ---- Sending
 
+std::string mail_to(const notice& n, const addressee& to) {
+    const std::string mail = mime_address_header("To", to.email) + "\n" + n.mail;
+    if (!n.item || item_is_accepted(*n.item)) return mail;
+    const std::string number = str_format("-%d-", n.item->number);
+    return str_replace(mail, number + std::to_string(any_code(n.gid, *n.item)),
+                       number + std::to_string(item_make_code(n.gid, n.item->number, n.item->date, to.hid, to.uid)));
+}
+
 // Whoever enters members, as another server does, gives their addresses, and may give somebody else's for all of them.
 bool member_email_one(notice& n, const addressee& to) {
     if (to.email.empty()) {
@@ -274,7 +287,7 @@ bool member_email_one(notice& n, const addressee& to) {
     }
     if (!n.mailed.insert(lib_extract_email(str_trim(to.email))).second) return true;
     return email_queue(
-        mime_address_header("To", to.email) + "\n" + n.mail,
+        mail_to(n, to),
         {.give_bounces = ini_true(setting::give_email_bounces), .recipient = to.email, .payer = n.payer});
 }
 

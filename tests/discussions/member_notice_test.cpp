@@ -156,7 +156,7 @@ TEST_F(Notices, AWaitingArticleGoesToTheModeratorsFirst) {
     join(moderated, bob);
     join(moderated, carl, {.moderator = true});
     put(moderated, "From: Sue\nSubject: One\n\ntext", by(0));
-    const std::string code = "2-1-" + std::to_string(item_make_code(moderated, 1, now));
+    const std::string code = "2-1-" + std::to_string(item_make_code(moderated, 1, now, 1, carl));
     const std::string mail = mails();
     EXPECT_PRED2(contains, mail,
                  "as either:\n\naccept " + code + "\nor\ndelete " + code + "\n\n" + std::string(32, '-') + "\ntext\n");
