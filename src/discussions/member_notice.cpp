@@ -178,7 +178,13 @@ std::string member_get_email_headers(const gdat& group, int from_hid, int from_u
                               group_email_address(group.gid).c_str());
     std::string sender = ini_get(setting::discussion_email_from);
     if (sender == "1") sender = std::exchange(reply_to, "");
-    if (sender.empty()) sender = sender_text(group.gid, from_hid, from_uid, from);
+    if (sender.empty()) {
+        sender = sender_text(group.gid, from_hid, from_uid, from);
+        const Uinf* author = from_hid == host_id() ? uinfo_find(from_hid, from_uid) : nullptr;
+        if (reply_to.empty() && author && !uinfo_email_for(*author, 0, 0).empty())
+            reply_to = user_is_answered_at(from_uid, lib_extract_email(sender));
+    }
+    if (!str_contains(sender, "@")) sender = lib_format_email(sender, user_site_sends_from());
 
     std::string headers = mime_address_header("From", sender) + "\n";
     headers += mime_text_header("Subject", "[" + title + "] " + subject) + "\n";
