@@ -42,6 +42,7 @@ void for_each_field(Record& record, Number number, Text text) {
     number(324, record.files_built);
     number(328, record.new_client_time);
     number(332, record.last_daily);
+    number(336, record.upgraded);
 }
 constexpr size_t reserved_offset = 188;
 

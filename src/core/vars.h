@@ -23,6 +23,7 @@ struct vars_record {
     time_t last_time = 0;     // when is_running was last written
 
     time_t last_daily = 0;  // when the daily jobs last began
+    time_t upgraded = 0;    // when this release first ran here, or one after it; 0 again when an older one has
 
     int32_t client_version = 0;  // of the newest desktop client package seen
     time_t new_client_time = 0;  // when that package was found

@@ -113,13 +113,14 @@ group_add_result group_add(const group_options& options, int gid) {
     const bool is_new = gid < 0;
     if (!is_new && !group_local(gid)) return {.error = lang_get("No such group")};
     gdat group = is_new ? gdat{.hid = host_id(), .created = time_now()} : *group_local(gid);
+    const std::string name_before = gdat_nntp_name(group);
     gdat_fromlist(group, options);
     const std::string_view news_name = utf8_cut(group_option(options, "usenet"), form_text_max);
     const std::string title = group_info_clean(str_trim(utf8_cut(group_option(options, "title"), form_text_max)));
 
     refusal why = is_new ? kalto_disk_refusal() : std::nullopt;
     if (!why && is_new && group_isworldwide(group)) why = check_allowance();
-    const bool is_renamed = !equal_nocase(news_name, gdat_nntp_name(group));
+    const bool is_renamed = !equal_nocase(news_name, name_before);
     if (!why) why = check_names(gid, title, news_name, is_renamed, group_isnntp(group));
     const bool is_by_admin = cur.user.isroot2 || cur.is_admin_cmd;
     if (!why && is_renamed && !is_by_admin && mail_name_is_reserved(news_name))
@@ -128,12 +129,26 @@ group_add_result group_add(const group_options& options, int gid) {
 
     if (is_new) group.gid = group_next_gid();
     group.flags.set(group_flag::isnntpname);
-    if (is_renamed) group.flags.set(group_flag::named_by_admin, is_by_admin);
+    // An administrator who saves the name that he sees stands by it.
+    if (is_renamed || is_by_admin) group.flags.set(group_flag::named_by_admin, is_by_admin);
     group_set_uptodate(group, true);
     group.title = std::string(news_name) + " " + title;
     if (group.gid < 0 || !group_addrec(group))
         return {.error = lang_get("The server could not save the group. Please try again later.")};
     return {.gid = group.gid};
+}
+
+// The first member who may change a group has founded it. He cannot be told later: whoever may change it can add
+// others, and leave.
+void group_mark_named_by_admin() {
+    for (const int gid : group_local_gids()) {
+        gdat group = *group_local(gid);
+        if (!mail_name_is_official(gdat_nntp_name(group))) continue;
+        const std::vector<member_struct> keepers = member_list(gid, [](const auto& each) { return each.can_mod; });
+        if (keepers.empty() || !user_isroot(keepers[0].hid, keepers[0].uid)) continue;
+        group.flags.set(group_flag::named_by_admin);
+        (void)group_setrec(group);  // else he saves its form
+    }
 }
 
 int group_last_gid() {

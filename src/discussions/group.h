@@ -19,6 +19,9 @@ constexpr int new_group = -1;
 // "isgroup" too. The form of the news name and the user's right to do this are the caller's to check.
 group_add_result group_add(const group_options& options, int gid = new_group);
 
+// Once, after an upgrade: marks the groups that an administrator had given a name like webmaster, while anybody could.
+void group_mark_named_by_admin();
+
 int group_last_gid();  // the last id given out
 
 // ---- Numbers for items and files. -1 for an unknown group, or when the disk refuses.

@@ -10,13 +10,17 @@
 #include "base/safe.h"
 #include "base/safe_file.h"
 #include "core/ini.h"
+#include "core/vars.h"
 #include "discussions/group_index.h"
 #include "discussions/item_delete.h"
 #include "discussions/item_index.h"
 #include "discussions/item_text.h"
+#include "discussions/member.h"
 #include "discussions/member_notice.h"
+#include "discussions/member_rights.h"
 #include "mail_news/pull_queue.h"
 #include "users/current_user.h"
+#include "users/user_rights.h"
 #include "web/lang.h"
 #include "web/request.h"
 
@@ -24,6 +28,8 @@ namespace {
 
 constexpr int key_letters = 40;
 constexpr uint64_t code_limit = 1'000'000'000'000'000'000;
+constexpr int64_t short_code_limit = 1'000'000'000;  // of earlier releases
+constexpr int max_wrong_short_codes = 10'000;        // of all mails to one run: so many may be guessed
 constexpr size_t max_verb_bytes = 50;
 
 // Made once for an installation that has no secret among its settings. When it cannot be kept, the codes of this run
@@ -67,6 +73,43 @@ std::optional<mod_line> parse_mod_line(std::string_view line) {
 
 std::string mod_line_text(const char* verb, int gid, int n, int64_t code) {
     return str_format("%s %d-%d-%lld", verb, gid, n, static_cast<long long>(code));
+}
+
+int64_t sign(const std::string& text) {
+    const std::string& key = code_key();
+    unsigned char digest[EVP_MAX_MD_SIZE];
+    if (HMAC(EVP_sha256(), key.data(), int(key.size()), reinterpret_cast<const unsigned char*>(text.data()),
+             text.size(), digest, nullptr))
+        return int64_t(get_be64(digest) % code_limit);
+    emsg("Cannot compute the code of a moderated article\n");
+    return int64_t{lib_rand()} << 31 | lib_rand();  // which no answer will fit
+}
+
+std::string signed_text(int gid, int n, time_t date) {
+    return str_format("%d %d %d %lld", host_id(), gid, n, static_cast<long long>(date));
+}
+
+// He may answer from another address than the one that the mail went to.
+bool is_code_of_moderator(const mod_line& answer, const idx_item& item) {
+    const std::vector<member_struct> moderators = member_list(answer.gid, [](const member_struct& each) {
+        return member2_can_moderate(&each) || user_isroot(each.hid, each.uid) ||
+               user_can_delete_articles2(each.hid, each.uid);
+    });
+    return std::ranges::any_of(moderators, [&](const member_struct& each) {
+        return answer.code == item_make_code(answer.gid, item.number, item.date, each.hid, each.uid);
+    });
+}
+
+// Earlier releases had one code for all moderators. It is good for what has waited since then.
+bool is_earlier_code(const mod_line& answer, const idx_item& item) {
+    static int wrong_short_codes = 0;
+    if (item_is_accepted(item) || item.date >= vars.upgraded) return false;
+    const int64_t code = sign(signed_text(answer.gid, item.number, item.date));
+    if (answer.code >= short_code_limit) return answer.code == code;
+    if (wrong_short_codes >= max_wrong_short_codes) return false;
+    const bool is_right = answer.code == code % short_code_limit;
+    wrong_short_codes += !is_right;
+    return is_right;
 }
 
 // It waits now, or may have until another moderator accepted it.
@@ -114,15 +157,8 @@ int item_fix_first_accepted(int gid, int n) {
     return group.first_not_accepted;
 }
 
-int64_t item_make_code(int gid, int n, time_t date) {
-    const std::string& key = code_key();
-    const std::string signed_text = str_format("%d %d %d %lld", host_id(), gid, n, static_cast<long long>(date));
-    unsigned char digest[EVP_MAX_MD_SIZE];
-    if (HMAC(EVP_sha256(), key.data(), int(key.size()), reinterpret_cast<const unsigned char*>(signed_text.data()),
-             signed_text.size(), digest, nullptr))
-        return int64_t(get_be64(digest) % code_limit);
-    emsg("Cannot compute the code of a moderated article\n");
-    return int64_t{lib_rand()} << 31 | lib_rand();  // which no answer will fit
+int64_t item_make_code(int gid, int n, time_t date, int hid, int uid) {
+    return sign(signed_text(gid, n, date) + str_format(" %d %d", hid, uid));
 }
 
 std::string item_accept_msg(int gid, int n, int64_t code) {
@@ -138,7 +174,7 @@ bool item_check_mod_line(std::string_view line, const std::string& sender) {
     if (!answer) return false;
     const std::optional<idx_item> item = idx_read_item(answer->gid, answer->number);
     if (!item) return true;
-    if (answer->code != item_make_code(answer->gid, answer->number, item->date)) {
+    if (!is_code_of_moderator(*answer, *item) && !is_earlier_code(*answer, *item)) {
         imsg("Moderator's code for article %d:%d doesn't match\n", answer->gid, answer->number);
         return true;
     }

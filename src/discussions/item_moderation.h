@@ -14,8 +14,9 @@
 // When n is the group's first waiting item, moves the mark on to the next. The mark after that; -1: no such group.
 int item_fix_first_accepted(int gid, int n);
 
-// Up to 18 digits that only this installation can work out: whoever reaches the mail port may try many.
-int64_t item_make_code(int gid, int n, time_t date);
+// Up to 18 digits that only this installation can work out: whoever reaches the mail port may try many. Each moderator
+// has his own, which ends with his right.
+int64_t item_make_code(int gid, int n, time_t date, int hid, int uid);
 std::string item_accept_msg(int gid, int n,
                             int64_t code);  // "accept 12-345-678901234567890123", in the current language
 std::string item_reject_msg(int gid, int n, int64_t code);  // "delete ..."

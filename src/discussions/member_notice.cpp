@@ -65,6 +65,8 @@ struct notice {
     umessage_parameters message;   // without its recipient
     std::string mail;              // without its To line
     int payer = system_pays;       // for the mails
+    addressee author = {};         // who hears when they find no room
+    refusal files_left_out = {};   // of the mails, and why
     std::unordered_set<std::string, text_hash_nocase, text_equal_nocase> mailed = {};  // the addresses that have it
     pending_notice stored = {};                          // of an article: what a start after a kill finds
     std::shared_ptr<chan_caller> caller = chan_payer();  // whose address has caused it
@@ -112,11 +114,16 @@ std::string member_remove_email(std::string_view display) {
     return std::string(display.substr(0, bracket - (display[bracket - 1] == ' ')));
 }
 
+// Stands in a mail for the code of the moderator who gets it.
+int64_t any_code(int gid, const idx_item& item) {
+    return item_make_code(gid, item.number, item.date, 0, 0);
+}
+
 std::string member_add_moderator_header(const gdat& group, const idx_item& item, road by) {
     const std::string title = gdat_just_title(group);
     std::string lines;
     if (by == road::mail) {
-        const int64_t code = item_make_code(group.gid, item.number, item.date);
+        const int64_t code = any_code(group.gid, item);
         lines =
             lang_stringf("The following article has been posted to %s.\nPlease either accept or reject it by "
                          "replying to this\nmessage with the first line of your response as either:\n\n%s\nor\n%s\n",
@@ -177,7 +184,13 @@ std::string member_get_email_headers(const gdat& group, int from_hid, int from_u
                               group_email_address(group.gid).c_str());
     std::string sender = ini_get(setting::discussion_email_from);
     if (sender == "1") sender = std::exchange(reply_to, "");
-    if (sender.empty()) sender = sender_text(group.gid, from_hid, from_uid, from);
+    if (sender.empty()) {
+        sender = sender_text(group.gid, from_hid, from_uid, from);
+        const Uinf* author = from_hid == host_id() ? uinfo_find(from_hid, from_uid) : nullptr;
+        if (reply_to.empty() && author && !uinfo_email_for(*author, 0, 0).empty())
+            reply_to = user_is_answered_at(from_uid, lib_extract_email(sender));
+    }
+    if (!str_contains(sender, "@")) sender = lib_format_email(sender, user_site_sends_from());
 
     std::string headers = mime_address_header("From", sender) + "\n";
     headers += mime_text_header("Subject", "[" + title + "] " + subject) + "\n";
@@ -216,13 +229,23 @@ int64_t bytes_of_mails(const notice& n) {
     return std::ranges::count(n.to, road::mail, &addressee::by) * mail_room_bytes(std::ssize(n.mail));
 }
 
+// The reason is for the author to read.
 refusal check_room_for_mails(const notice& n) {
+    const lang_scope his_language(uinfo_gets(uinfo_find(n.author.hid, n.author.uid), user_text::language));
     return mail_room_check(n.payer, bytes_of_mails(n));
 }
 
 // Whom the mails of an article or a notice are counted for.
 int payer_of(int gid, int hid, int uid) {
     return hid == host_id() && uid > 0 ? uid : -gid;
+}
+
+// Whoever posts by mail is known by his address alone. A stranger has asked for no mail of ours.
+addressee author_of(int gid, const item_sender& sender) {
+    if (sender.uid > 0) return {sender.hid, sender.uid, road::instant_message, ""};
+    const std::optional<member_struct> member = member_find_email_fix(gid, sender.name);
+    if (!member || member->delete_it) return {};
+    return {member->hid, member->uid, member->uid > 0 ? road::instant_message : road::mail, member->email};
 }
 
 umessage_parameters group_message(const gdat& group, int n, int from_hid, int from_uid) {
@@ -260,6 +283,14 @@ umessage_parameters article_message(const gdat& group, const idx_item& item, std
 
 // ---- Sending
 
+std::string mail_to(const notice& n, const addressee& to) {
+    const std::string mail = mime_address_header("To", to.email) + "\n" + n.mail;
+    if (!n.item || item_is_accepted(*n.item)) return mail;
+    const std::string number = str_format("-%d-", n.item->number);
+    return str_replace(mail, number + std::to_string(any_code(n.gid, *n.item)),
+                       number + std::to_string(item_make_code(n.gid, n.item->number, n.item->date, to.hid, to.uid)));
+}
+
 // Whoever enters members, as another server does, gives their addresses, and may give somebody else's for all of them.
 bool member_email_one(notice& n, const addressee& to) {
     if (to.email.empty()) {
@@ -268,7 +299,7 @@ bool member_email_one(notice& n, const addressee& to) {
     }
     if (!n.mailed.insert(lib_extract_email(str_trim(to.email))).second) return true;
     return email_queue(
-        mime_address_header("To", to.email) + "\n" + n.mail,
+        mail_to(n, to),
         {.give_bounces = ini_true(setting::give_email_bounces), .recipient = to.email, .payer = n.payer});
 }
 
@@ -296,19 +327,31 @@ void serve(notice& n, const addressee& to) {
     if (!is_sent && n.item) member_set_read(n.gid, to.hid, to.uid, n.item->number, false);  // he finds it in the group
 }
 
-// The author is told that nobody gets it by mail.
+void tell_author(notice& n, const std::string& text) {
+    if (n.author.by == road::mail) {
+        email_answer(n.author.email, n.item ? n.item->subject : group_just_title(host_id(), n.gid), text);
+    } else if (n.author.uid > 0) {
+        umessage_parameters message;
+        message.from_hid = host_id();
+        message.from_display = kalto_program_name();
+        message.text = text;
+        send_message_to(n.author, message);
+    }
+}
+
+// The author is told that nobody gets it by mail, or not its files.
 void leave_out_mails_without_room(notice& n) {
     if (!any_by(n, road::mail)) return;
-    const Uinf* sender = uinfo_find(host_id(), n.payer);
-    const lang_scope his_language(uinfo_gets(sender, user_text::language));
-    const refusal why = check_room_for_mails(n);
+    const refusal no_room = check_room_for_mails(n), why = no_room ? no_room : n.files_left_out;
     if (!why) return;
-    std::erase_if(n.to, [](const addressee& each) { return each.by == road::mail; });
     const std::string title = group_just_title(host_id(), n.gid);
-    wmsg("No room for the mails to the members of %s\n", title.c_str());
-    if (!sender) return;
-    umessage_add(host_id(), 0, kalto_program_name(), host_id(), n.payer,
-                 lang_stringf("Your article was not mailed to the members of %s:", title.c_str()) + "\n" + *why);
+    wmsg("No room for the %s to the members of %s\n", no_room ? "mails" : "files in the mails", title.c_str());
+    if (no_room) std::erase_if(n.to, [](const addressee& each) { return each.by == road::mail; });
+    const lang_scope his_language(uinfo_gets(uinfo_find(n.author.hid, n.author.uid), user_text::language));
+    tell_author(
+        n, (no_room ? lang_stringf("Your article was not mailed to the members of %s:", title.c_str())
+                    : lang_stringf("Your article was mailed to the members of %s without its files:", title.c_str())) +
+               "\n" + *why);
 }
 
 std::deque<addressee> all_addressees(int gid) {
@@ -324,6 +367,7 @@ std::optional<notice> article_notice(const pending_notice& pending, const idx_it
     notice article{gid, item};
     const item_sender sender = item_sender_of(item);
     article.payer = payer_of(gid, sender.hid, sender.uid);
+    article.author = author_of(gid, sender);
     article.stored = pending;
     article.to = addressees(gid, [&](const member_struct& member, road by) {
         if (pending.waits && !member.moderator) return false;
@@ -344,7 +388,11 @@ std::optional<notice> article_notice(const pending_notice& pending, const idx_it
     if (any_by(article, road::instant_message)) article.message = article_message(*group, item, *text, pending.note);
     if (any_by(article, road::mail)) {
         article.mail = article_mail(*group, item, *text, pending.note, include_limit(*group));
-        if (check_room_for_mails(article)) article.mail = article_mail(*group, item, *text, pending.note, 0);
+        if (refusal why = check_room_for_mails(article)) {
+            std::string with_links = article_mail(*group, item, *text, pending.note, 0);
+            if (with_links.size() < article.mail.size()) article.files_left_out = std::move(why);
+            article.mail = std::move(with_links);
+        }
     }
     return article;
 }
@@ -432,6 +480,7 @@ void member_email_tell(int gid, const std::string& subject, const std::string& t
     if (!group) return;
     notice told{gid};
     told.payer = payer_of(gid, from_hid, from_uid);
+    told.author = author_of(gid, {from_hid, from_uid, from_display});
     told.message = group_message(*group, no_item_number, from_hid, from_uid);
     told.message.from_display = from_display;
     told.message.send_time = time_now();

@@ -56,7 +56,7 @@ refusal send_mail(const std::string& from, const std::string& to) {
     if (const Uinf* sender = cmd_cur_inf(); uinfo_is_guest(sender))
         if (refusal why = user_guest_mail_check(*sender, 1)) return why;
     if (!email_message(lib_format_email(cur.user.display, from), to, form_find("subject"), text,
-                       email_privacy::ordinary, cmd_cur_uid()))
+                       email_privacy::ordinary, cmd_cur_uid(), user_is_answered_at(cmd_cur_uid(), from)))
         return lang_stringf("Failed to send email to [%s]", to.c_str());
     gmsg(log_id::actions, "Email from %s to \"%s\"\n", cmd_cur_user().c_str(), to.c_str());
     return {};

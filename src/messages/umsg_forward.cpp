@@ -37,8 +37,19 @@ struct mail_head {
     std::string to, from, subject;
 };
 
+// A reminder bears the name of the first sender, and a transcript that of a room or of the other one in a talk. They
+// know nothing of it, and need not have written what it says. To an outside address goes only what somebody sends.
+bool is_from_its_sender(const umessage_parameters& request) {
+    const bool is_copy_of_old = request.reminder_created || request.transcript_type != transcript_kind::none;
+    return !is_copy_of_old || request.to_uid == outside_uid;
+}
+
 std::string header_lines(const mail_head& head, const umessage_parameters& request) {
     std::string lines = mime_address_header("From", head.from) + "\n" + mime_address_header("To", head.to) + "\n";
+    if (request.from_hid == host_id() && is_from_its_sender(request))
+        if (const std::string address = user_is_answered_at(request.from_uid, lib_extract_email(head.from));
+            !address.empty())
+            lines += mime_address_header("Reply-To", address) + "\n";
     if (!str_contains(head.to, head.envelope)) lines += mime_address_header("CC", head.envelope) + "\n";
     lines += mime_text_header("Subject", head.subject) + "\n";
     lines += "Date: " + lib_web_date_at(request.send_time != 0 ? request.send_time : time_now()) + "\n";
@@ -57,13 +68,6 @@ std::vector<email_attachment> mail_attachments(const umessage_parameters& reques
         files.push_back({each.name, each.content_type, std::string_view(each.data).substr(skipped)});
     }
     return files;
-}
-
-// A reminder bears the name of the first sender, and a transcript that of a room or of the other one in a talk. They
-// know nothing of it, and need not have written what it says. To an outside address goes only what somebody sends.
-bool is_from_its_sender(const umessage_parameters& request) {
-    const bool is_copy_of_old = request.reminder_created || request.transcript_type != transcript_kind::none;
-    return !is_copy_of_old || request.to_uid == outside_uid;
 }
 
 int who_hears_of_failure(const umessage_parameters& request) {

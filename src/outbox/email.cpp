@@ -25,8 +25,10 @@ std::string wrapped(std::string_view text) {
     return lib_break_long_lines(lib_split_to_lines3(text, line_width, "", 0, -1, ""));
 }
 
-std::string header_lines(std::string_view from, std::string_view to, std::string_view subject) {
+std::string header_lines(std::string_view from, std::string_view to, std::string_view subject,
+                         std::string_view reply_to = {}) {
     return mime_address_header("To", to) + "\n" + mime_address_header("From", from) + "\n" +
+           (reply_to.empty() ? "" : mime_address_header("Reply-To", reply_to) + "\n") +
            mime_text_header("Subject", subject) + "\n";
 }
 
@@ -35,9 +37,8 @@ bool queue_mail(std::string_view mail, email_options options, std::span<const em
     return email_queue(mail, options, files);
 }
 
-bool queue_text(std::string_view from, std::string_view to, std::string_view subject, std::string_view text,
-                const email_options& options) {
-    return queue_mail(header_lines(from, to, subject) + mime_charset_headers(text) + "\n" + wrapped(text), options);
+bool queue_text(const std::string& header, std::string_view text, const email_options& options) {
+    return queue_mail(header + mime_charset_headers(text) + "\n" + wrapped(text), options);
 }
 
 // What stands before, between and after the first two marks.
@@ -74,13 +75,13 @@ std::string encoded_header(std::string_view line) {
 }  // namespace
 
 bool email_message(std::string_view from, std::string_view to, std::string_view subject, std::string_view text,
-                   email_privacy privacy, std::optional<int> sender_uid) {
-    return queue_text(from, to, subject, text,
+                   email_privacy privacy, std::optional<int> sender_uid, std::string_view reply_to) {
+    return queue_text(header_lines(from, to, subject, reply_to), text,
                       {.privacy = privacy, .sender_uid = sender_uid, .payer = sender_uid.value_or(system_pays)});
 }
 
 bool email_answer(std::string_view to, std::string_view subject, std::string_view text) {
-    return queue_text(kalto_email_from(), to, subject, text, {.payer = strangers_pay});
+    return queue_text(header_lines(kalto_email_from(), to, subject), text, {.payer = strangers_pay});
 }
 
 bool email_message_with_attachment(std::string_view from, std::string_view to, std::string_view subject,

@@ -39,9 +39,10 @@ bool email_file(const std::string& path);  // bounces as the setting give_email_
 
 // ---- Mails made of their pieces. Addresses and subject may be outside text; the text is wrapped.
 
-// A sender_uid pays for its place as well.
+// A sender_uid pays for its place as well. Without reply_to answers go to `from`.
 bool email_message(std::string_view from, std::string_view to, std::string_view subject, std::string_view text,
-                   email_privacy privacy = email_privacy::ordinary, std::optional<int> sender_uid = {});
+                   email_privacy privacy = email_privacy::ordinary, std::optional<int> sender_uid = {},
+                   std::string_view reply_to = {});
 // The system's answer to a mail from outside, which anybody may cause as often as he likes: strangers pay for its
 // place.
 bool email_answer(std::string_view to, std::string_view subject, std::string_view text);

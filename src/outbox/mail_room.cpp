@@ -17,7 +17,7 @@ namespace {
 
 constexpr int64_t megabyte = 1 << 20;
 constexpr int64_t most_waiting_bytes = 4096 * megabyte;
-constexpr int share_of_one = 10, share_of_address = 3;  // of what is left, that part
+constexpr int share_of_one = 4, share_of_address = 2;  // of what others leave, that part
 constexpr int64_t header_bytes = 2000;
 constexpr int64_t base64_line_bytes = 62, base64_line_holds = 45;
 constexpr int found_at_start = INT32_MAX;  // as a payer
@@ -80,10 +80,14 @@ int64_t mail_room_left(int64_t waiting) {
 refusal mail_room_check(int payer, int64_t bytes) {
     if (payer == system_pays) return {};
     const std::shared_ptr<chan_caller> address = chan_payer();
-    const int64_t left = mail_room_left(email_queue_bytes()) - bytes;  // so that the last copy is measured as the first
-    if (taken_by(taken, payer) + bytes <= left / share_of_one &&
-        (!address || taken_by(taken_from, address) + bytes <= left / share_of_address))
+    const int64_t waiting = email_queue_bytes(), left = mail_room_left(waiting);
+    // What he has taken already counts as room of his, so that the last copy is measured as the first.
+    const auto fits = [&](int64_t his, int share) { return his + bytes <= (left + his) / share; };
+    if (fits(taken_by(taken, payer), share_of_one) &&
+        (!address || fits(taken_by(taken_from, address), share_of_address)))
         return {};
+    if (bytes > (left + waiting) / share_of_one)
+        return lang_get("That is too much mail at once. Send smaller files, or write to fewer people at a time.");
     return lang_get("Too much mail is waiting to be sent. Send less, or try again later");
 }
 

@@ -1,9 +1,10 @@
 // mail_room.h: how much of the disk may be taken by mails that wait for the relay. Every copy is written whole, so one
 // file for a long list of addresses would fill it, and a relay may be away for days.
 //
-// All of them together take no more than what stays free above the minimum, and each sender has a tenth of what is
-// left: however many there are, the next one finds room. Accounts cost nothing, so those of one address (chan_payer)
-// have no more than a third of it together. What a start finds in the queue counts for all, but for no sender.
+// All of them together take no more than what stays free above the minimum, and each sender has a quarter of what the
+// others leave: however many there are, the next one finds room. Accounts cost nothing, so those of one address
+// (chan_payer) have no more than half of it together; it may be that of a whole school. What a start finds in the queue
+// counts for all, but for no sender.
 //
 // Senders also take turns at the relay, or one who writes to addresses that it refuses slowly would hold up everybody's
 // mail. So a new mail goes before the second one of each other sender.
@@ -17,7 +18,8 @@
 // mails, such as passwords and alerts, always find room; its answers to mails from outside are strangers' too.
 constexpr int system_pays = 0, strangers_pay = INT32_MIN;
 
-refusal mail_room_check(int payer, int64_t bytes);         // ask it for all copies before the first is queued
+// Ask it for all copies before the first is queued. It tells whether they find room when nothing else waits.
+refusal mail_room_check(int payer, int64_t bytes);
 int64_t mail_room_bytes(int64_t text, int64_t files = 0);  // what a mail will take; the files as they are
 int64_t mail_room_left(int64_t waiting);  // for all, in any queue on disk that holds so much; below 0: too much
 

@@ -278,6 +278,14 @@ bool load_users() {
     return false;
 }
 
+// What earlier releases have left without a mark.
+void follow_upgrade() {
+    if (vars.upgraded != 0) return;
+    group_mark_named_by_admin();
+    vars.upgraded = time_now();
+    vars_save();
+}
+
 bool start_modules(bool last_stop_was_clean) {
     slaves_load();
     kalto_reload();
@@ -295,6 +303,7 @@ bool start_modules(bool last_stop_was_clean) {
     gethostbyname_init();
     group_init();
     ugroup_init();
+    follow_upgrade();
     expire_read_bytes();
     group_scandisk(last_stop_was_clean);
     hosts_load();

@@ -92,6 +92,8 @@ bool mail_name_is_reserved(std::string_view local_part);
 // What his mails bear for that address: the site's, when another account had it before him, as whose they would pass.
 std::string user_sends_from(int uid, const std::string& address);
 std::string user_site_sends_from();  // for what no user has written: an address that is no user's
+// The address for answers to a mail of his, when it leaves from the site's. Else "": they go to where it comes from.
+std::string user_is_answered_at(int uid, const std::string& sends_from);
 // Before its "@" is his name or, when that cannot stand there, "user_" with his number: this finds such a one.
 constexpr std::string_view user_number_prefix = "user_";
 const Uinf* user_of_numbered_address(std::string_view local_part);

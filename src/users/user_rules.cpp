@@ -249,6 +249,13 @@ std::string user_site_sends_from() {
     return is_nobodys ? site : "postmaster@" + kalto_domain();
 }
 
+std::string user_is_answered_at(int uid, const std::string& sends_from) {
+    const Uinf* user = uinfo_find(host_id(), uid);
+    const std::string address(without_final_dot(lib_extract_email(uinfo_email(user))));
+    if (!equal_nocase(sends_from, user_site_sends_from()) || equal_nocase(sends_from, address)) return "";
+    return is_anothers_here(user, address) ? "" : address;
+}
+
 // ---- Daily limits
 
 post_permission user_can_post_article(maybe_user u, std::string_view address, bool is_nntp, int articles) {

@@ -7,6 +7,7 @@
 #include "discussions/sub.h"
 #include "group_site.h"
 #include "users/rooms.h"
+#include "web/request.h"
 
 namespace {
 
@@ -131,6 +132,27 @@ TEST_F(Groups, ANewsNameLikeAnothersIsTakenButOnesThatAreThereStay) {
     ASSERT_EQ(make("Other", {{"usenet", "other"}}, new_group).gid, 3);
     for (const int gid : {new_group, 3})
         EXPECT_EQ(make("More", {{"usenet", "ärztE"}}, gid).error, "Sorry, that NNTP news group name already exists");
+}
+
+TEST_F(Groups, AnAdministratorsNameForTheSitesMailIsKnownAfterAnUpgradeAndWhenHeSavesIt) {
+    start_with({test_group(1, "webmaster Pages"), test_group(2, "postmaster Mail"), test_group(3, "admin Help"),
+                test_group(4, "comp.misc Talk")});
+    const auto keeper = [](int uid) { return member_struct{.hid = 1, .uid = uid, .can_mod = true}; };
+    write_members(dir.path(), 1, {{.hid = 1, .uid = carl}, keeper(ann), keeper(bob)});
+    write_members(dir.path(), 2, {keeper(bob), keeper(ann)});
+    const auto marked = [] {
+        std::string gids;
+        for (int gid = 1; gid <= 4; gid++)
+            if (group_local(gid)->flags.has(group_flag::named_by_admin)) gids += std::to_string(gid);
+        return gids;
+    };
+    group_mark_named_by_admin();
+    EXPECT_EQ(marked(), "1");
+    ASSERT_EQ(make("Mail for all", {{"usenet", "postmaster"}}, 2).gid, 2);
+    EXPECT_EQ(marked(), "1");
+    cur.is_admin_cmd = true;
+    ASSERT_EQ(make("Mail", {{"usenet", "postmaster"}}, 2).gid, 2);
+    EXPECT_EQ(marked(), "12");
 }
 
 TEST_F(Groups, FindersAndSearchesKnowWhoseAndWhatKindAGroupIs) {

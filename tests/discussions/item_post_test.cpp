@@ -1,5 +1,6 @@
 #include <sys/stat.h>
 
+#include "core/vars.h"
 #include "discussions/item_access.h"
 #include "discussions/item_delete.h"
 #include "discussions/item_moderation.h"
@@ -98,31 +99,59 @@ TEST_F(Posting, AnItemWaitsUntilItIsAcceptedOrDeleted) {
     }
 }
 
-TEST_F(Posting, OnlyTheRightCodeAnswersForAModerator) {
-    put(moderated, "one");
-    put(moderated, "two");
-    const int64_t code = item_make_code(moderated, 1, now), other_code = item_make_code(moderated, 2, now);
+TEST_F(Posting, OnlyAModeratorsOwnCodeAnswersForHim) {
+    const auto moderates = [](int gid, bool on) {
+        ASSERT_TRUE(member_local(gid, {1, carl, "Carl", "carl@far"}, {}, {.moderator = on}));
+    };
+    const auto code_of = [&](int uid, int n) { return item_make_code(moderated, n, now, 1, uid); };
+    moderates(moderated, true);
+    moderates(open, true);
+    for (const char* text : {"one", "two", "three"}) put(moderated, text);
+    const int64_t code = code_of(carl, 1), other_code = code_of(carl, 2);
     for (const char* line : {"accept", "accept 2-1", "accept 0-1-5", " accept 2-1-5", "please 2-1-5"})
         EXPECT_FALSE(item_check_mod_line(line, "eve")) << line;
-    for (const int64_t wrong : {int64_t{0}, code + 1, code % 1'000'000'000, other_code}) {
+    for (const int64_t wrong : {int64_t{0}, code + 1, code % 1'000'000'000, other_code, code_of(bob, 1)}) {
         EXPECT_TRUE(item_check_mod_line(item_accept_msg(moderated, 1, wrong), "eve"));
         EXPECT_TRUE(item_check_mod_line(item_reject_msg(moderated, 1, wrong), "eve"));
     }
     EXPECT_TRUE(item_is_live(item(1, moderated)) && !item_is_accepted(item(1, moderated)));
 
-    EXPECT_TRUE(item_check_mod_line("Accept 2-1-" + std::to_string(code), "mod@far"));
-    EXPECT_TRUE(item_check_mod_line("delete 2-2-" + std::to_string(other_code), "mod@far"));
+    EXPECT_TRUE(item_check_mod_line("Accept 2-1-" + std::to_string(code), "carl@home"));
+    EXPECT_TRUE(item_check_mod_line("delete 2-2-" + std::to_string(other_code), "carl@home"));
     EXPECT_TRUE(item_is_accepted(item(1, moderated)));
     EXPECT_FALSE(item_is_valid(moderated, 2));
     put(open, "never waited");
-    EXPECT_TRUE(item_check_mod_line(item_reject_msg(open, 1, item_make_code(open, 1, now)), "eve"));
+    EXPECT_TRUE(item_check_mod_line(item_reject_msg(open, 1, item_make_code(open, 1, now, 1, carl)), "carl@far"));
     EXPECT_TRUE(item_is_valid(open, 1));
+
+    moderates(moderated, false);
+    EXPECT_TRUE(item_check_mod_line(item_reject_msg(moderated, 1, code), "carl@far"));
+    EXPECT_TRUE(item_check_mod_line(item_accept_msg(moderated, 3, code_of(carl, 3)), "carl@far"));
+    EXPECT_TRUE(item_is_valid(moderated, 1) && !item_is_accepted(item(3, moderated)));
 
     struct stat key;
     ASSERT_EQ(stat(file_work("moderation.key").c_str(), &key), 0);
     EXPECT_EQ(key.st_mode & 0777, 0600u);
     set("zelvik_value 12345");
-    EXPECT_NE(item_make_code(moderated, 1, now), code);
+    EXPECT_NE(code_of(carl, 1), code);
+}
+
+TEST_F(Posting, ACodeOfAnEarlierReleaseIsGoodForWhatHasWaitedSinceThen) {
+    set("zelvik_value 12345");
+    for (int n = 1; n <= 3; n++) put(moderated, "From: Bob\nDate: Thu, 2 Jan 2020 00:00:00 GMT\n\ntext");
+    const auto accepts = [](int n, const std::string& code) {
+        EXPECT_TRUE(item_check_mod_line("accept " + code, "carl@far"));
+        return item_is_accepted(item(n, moderated));
+    };
+    vars.upgraded = item(1, moderated).date;
+    EXPECT_FALSE(accepts(1, "2-1-855671434"));
+    vars.upgraded++;
+    EXPECT_TRUE(accepts(1, "2-1-855671434"));
+    EXPECT_TRUE(accepts(2, "2-2-406723884597222573"));
+    EXPECT_TRUE(item_check_mod_line("delete 2-2-406723884597222573", "carl@far"));
+    EXPECT_TRUE(item_is_valid(moderated, 2)) << "it waits no more";
+    for (int guess = 0; guess < 10'000; guess++) accepts(3, "2-3-" + std::to_string(guess));
+    EXPECT_FALSE(accepts(3, "2-3-249799633"));
 }
 
 TEST_F(Posting, RatingsCountForTheItemAndItsAuthor) {

@@ -98,7 +98,7 @@ TEST_F(Notices, AnArticleGoesOutWithItsFilesAndIsMarkedAsSeen) {
     EXPECT_FALSE(contains(again, "Reply-To"));
 }
 
-TEST_F(Notices, AMailTellsNoAddressThatItsAuthorHides) {
+TEST_F(Notices, AMailHasASenderAndTellsNoAddressThatItsAuthorHides) {
     join(open, bob);
     join(open, carl);
     ASSERT_TRUE(change(*uinfo_find(1, bob), "email", "u2@far.example"));
@@ -107,6 +107,8 @@ TEST_F(Notices, AMailTellsNoAddressThatItsAuthorHides) {
     ASSERT_TRUE(change(*uinfo_find(1, bob), "details_visible", "4"));
     put(open, "From: Bob\nSubject: Hidden\n\ntext");
     EXPECT_PRED2(contains, mails(), "From: \"Bob\" <postmaster@test.example>\n");
+    put(open, "From: Sue\nSubject: None\n\ntext", by(0));
+    EXPECT_PRED2(contains, mails(), "From: \"Sue\" <postmaster@test.example>\n");
 }
 
 TEST_F(Notices, OnlyThoseWhoWantItAndMaySeeItAreReached) {
@@ -156,7 +158,7 @@ TEST_F(Notices, AWaitingArticleGoesToTheModeratorsFirst) {
     join(moderated, bob);
     join(moderated, carl, {.moderator = true});
     put(moderated, "From: Sue\nSubject: One\n\ntext", by(0));
-    const std::string code = "2-1-" + std::to_string(item_make_code(moderated, 1, now));
+    const std::string code = "2-1-" + std::to_string(item_make_code(moderated, 1, now, 1, carl));
     const std::string mail = mails();
     EXPECT_PRED2(contains, mail,
                  "as either:\n\naccept " + code + "\nor\ndelete " + code + "\n\n" + std::string(32, '-') + "\ntext\n");

@@ -429,14 +429,16 @@ TEST(MailIn, FilesForMoreMembersThanTheDiskHasRoomForBecomeLinks) {
     std::vector<member_struct> members;
     for (int n = 1; n <= 20; n++)
         members.push_back({.hid = 0, .uid = -n, .email = "m" + std::to_string(n) + "@x", .sendmail = true});
-    write_members(site.server.dir(), 2, members);
     write_members(site.server.dir(), 1, {members[0]});
+    members.push_back({.hid = 0, .uid = -21, .email = "sue@far.example"});
+    write_members(site.server.dir(), 2, members);
     ASSERT_TRUE(site.start());
     const std::string mail = letter(with_files_header, with_files("text", {std::string(1'000'000, 'f')}));
     ASSERT_EQ(site.smtp().mail("s@x", {"few", "many"}, mail), delivered);
     EXPECT_GT(site.relay.wait_for("[Few]").text.size(), 1'300'000u);
     ASSERT_TRUE(site.relay.wait_for("<m20@x>"));
     EXPECT_HAS(site.relay.wait_for("[Many]").text, "Attachment: http://");
+    EXPECT_EQ(site.relay.wait_for("mailed to the members of Many without its files").to, "<sue@far.example>");
 }
 
 TEST(MailIn, AnArticleWhoseMailsFindNoRoomStaysInTheGroupAndItsAuthorIsTold) {
@@ -448,7 +450,7 @@ TEST(MailIn, AnArticleWhoseMailsFindNoRoomStaysInTheGroupAndItsAuthorIsTold) {
     write_members(site.server.dir(), 1, members);
     ASSERT_TRUE(site.start() && site.ann.create());
     line_talk talk = site.reader(&site.ann);
-    EXPECT_HAS(talk.post(article("Long", "", str_join(lines(900, std::string(70, 'x')), "\n"))), "240 ");
+    EXPECT_HAS(talk.post(article("Long", "", str_join(lines(1300, std::string(70, 'x')), "\n"))), "240 ");
     EXPECT_TRUE(site.server.wait_for("users/u0/1/m0/m0.dat", "not mailed to the members of Tests"));
     EXPECT_HAS(talk.post(article("Short")), "240 ");
     EXPECT_TRUE(site.relay.wait_for("<m100@x>"));

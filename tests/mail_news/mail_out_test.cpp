@@ -244,13 +244,14 @@ TEST_F(MailOut, NobodyWritesFromAnAddressThatAnotherAccountHadFirst) {
                           to_too = "too" + std::to_string(count) + "@y.test";
         user.send("u_send_message", {{"to", to}, {"message", "Hello"}});
         user.send("r_send_email", {{"to", to_too}, {"text", "Hello"}});
-        const std::string from = relay.wait_for(to).from;
-        EXPECT_TRUE(contains(relay.wait_for(to_too).header("From"), from));
-        return from;
+        const relayed_mail mail = relay.wait_for(to), other = relay.wait_for(to_too);
+        EXPECT_TRUE(contains(other.header("From"), mail.from));
+        EXPECT_EQ(other.header("Reply-To"), mail.header("Reply-To"));
+        return mail.from + mail.header("Reply-To");
     };
     set_address(bob, "bob@corp.test");
     set_address(eve, "Bob@Corp.test");  // hers is the older account
-    EXPECT_EQ(sends_from(eve), "<robot@test.example>");
+    EXPECT_EQ(sends_from(eve), "<robot@test.example>Bob@Corp.test");
     set_address(ann, "ann@y.test");
     eve.send("r_newgroup", {{"title", "News"}});
     eve.send("r_members_set", {{"gid", "1"},
@@ -260,7 +261,9 @@ TEST_F(MailOut, NobodyWritesFromAnAddressThatAnotherAccountHadFirst) {
                                {"c_display_0", "Ann"},
                                {"c_email_0", "on"}});
     eve.send("r_post", {{"gid", "1"}, {"subject", "Offer"}, {"message", "Hello"}});
-    EXPECT_TRUE(contains(relay.wait_for("ann@y.test").header("From"), "<robot@test.example>"));
+    const relayed_mail article = relay.wait_for("ann@y.test");
+    EXPECT_TRUE(contains(article.header("From"), "<robot@test.example>"));
+    EXPECT_EQ(article.header("Reply-To"), "Bob@Corp.test");
     EXPECT_EQ(sends_from(bob), "<bob@corp.test>");
     set_address(bob, "bob@home.test");
     EXPECT_EQ(sends_from(eve), "<Bob@Corp.test>");
@@ -280,10 +283,11 @@ TEST(MailOutOnSmallDisk, AFileForAListOfAddressesIsRefusedWhole) {
     };
     std::string list = "bob";
     for (int n = 0; n < 9; n++) list += ",a" + std::to_string(n) + "@x.test";
-    EXPECT_TRUE(contains(send(ann, list), "Too much mail is waiting to be sent"));
+    EXPECT_TRUE(contains(send(ann, list), "That is too much mail at once"));
     EXPECT_FALSE(server.exists(queue_file) || server.exists("users/u0/2/m0/m0.dat"));
-    EXPECT_TRUE(contains(send(ann, "a1@x.test"), "result success"));
-    EXPECT_TRUE(contains(send(ann, "a1@x.test"), "Too much mail is waiting to be sent"));
+    const std::string shorter_list = "a1@x.test,a2@x.test,a3@x.test";
+    EXPECT_TRUE(contains(send(ann, shorter_list), "result success"));
+    EXPECT_TRUE(contains(send(ann, shorter_list), "Too much mail is waiting to be sent"));
     EXPECT_TRUE(contains(send(bob, "a1@x.test"), "result success"));
 }
 
