@@ -87,10 +87,12 @@ int64_t in_last_part(const space& kind, int64_t bytes) {
     return before_it > 0 ? std::max<int64_t>(bytes - before_it, 0) : bytes;
 }
 
+// Never more than is in use of it: what others have given back since is free for all.
 template <class taker>
-int64_t taken_by(const std::map<taker, int64_t>& taken, const taker& who) {
+int64_t taken_by(const space& kind, const std::map<taker, int64_t>& taken, const taker& who) {
     const auto his = taken.find(who);
-    return his == taken.end() ? 0 : his->second;
+    const int64_t in_use = std::max<int64_t>(kind.total - last_part_begin(kind), 0);
+    return his == taken.end() ? 0 : std::min(his->second, in_use);
 }
 
 void count_taken(space& kind, int gid, int64_t bytes) {
@@ -99,8 +101,9 @@ void count_taken(space& kind, int gid, int64_t bytes) {
         kind.taken_today.clear();
         return;
     }
-    kind.taken[gid] += in_last_part(kind, bytes);
-    if (const auto payer = chan_payer()) kind.taken_today[payer] += in_last_part(kind, bytes);
+    const int64_t more = in_last_part(kind, bytes);
+    kind.taken[gid] = taken_by(kind, kind.taken, gid) + more;
+    if (const auto payer = chan_payer()) kind.taken_today[payer] = taken_by(kind, kind.taken_today, payer) + more;
 }
 
 // Without a group, whether there is any room.
@@ -108,9 +111,9 @@ bool can_add(const space& kind, int64_t bytes, int gid) {
     int64_t kept_for_others = 0;
     if (gid > 0) {
         const int64_t more = in_last_part(kind, bytes);
-        kept_for_others = std::max(kept_for_others, taken_by(kind.taken, gid) + more);
+        kept_for_others = std::max(kept_for_others, taken_by(kind, kind.taken, gid) + more);
         if (const auto payer = chan_payer())
-            kept_for_others = std::max(kept_for_others, (taken_by(kind.taken_today, payer) + more) / 3);
+            kept_for_others = std::max(kept_for_others, (taken_by(kind, kind.taken_today, payer) + more) / 3);
     }
     return whole_mb(kind.total + bytes + kept_for_others) <= kind.cap_mb;
 }

@@ -152,6 +152,18 @@ TEST_F(Space, OneGroupCannotTakeTheRoomOfAll) {
     EXPECT_TRUE(expire_fcan_add(900'000, 1) && !expire_fcan_add(1'000'000, 1)) << "a group that was large before";
 }
 
+TEST_F(Space, AGroupCanGrowWhileAnotherShrinks) {
+    expire_faddbytes(1, 8'500'000);
+    set_space("filespace 10 MB");
+    for (int day = 0; day < 17; day++) {
+        expire_faddbytes(1, -500'000);
+        ASSERT_TRUE(expire_fcan_add(500'000, 2)) << day;
+        expire_faddbytes(2, 500'000);
+    }
+    expire_faddbytes(3, 1'200'000);
+    EXPECT_TRUE(expire_fcan_add(300'000, 2)) << "what a third has taken since is not its own";
+}
+
 TEST_F(Space, TheRecountIsExactWhateverIsPostedMeanwhile) {
     std::vector<gdat> groups;
     for (int gid = 1; gid <= 3000; gid++) groups.push_back(test_group(gid, " " + std::to_string(gid)));
