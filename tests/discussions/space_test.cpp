@@ -180,6 +180,22 @@ TEST_F(Space, TheRecountIsExactWhateverIsPostedMeanwhile) {
     EXPECT_EQ(group_local(1)->users, 0) << "nobody is present after a crash";
 }
 
+TEST_F(Space, AStoredTotalIsAnErrorUnlessItHasBlocksOrAsBeforeBytes) {
+    for (const int gid : {1, 2}) ifile_add_bytes(gid, "123", {});
+    const int block = 4096;
+    int errors = 0;
+    for (const auto& [stored, is_error] : {std::pair{2 * block, 0}, {5, 1}, {6, 0}, {2 * block + 1, 1}}) {
+        write_file(dir / "diskuse.dat", "0\n0\n0\n" + std::to_string(stored) + "\n");
+        expire_read_bytes();
+        group_scandisk(true);
+        const int fid = ifile_add_bytes(1, "12345", {});
+        finish_turns();
+        EXPECT_EQ(count_of(dir.log("error"), "Total group file usage was"), errors += is_error) << stored;
+        EXPECT_EQ(totals().second, 3 * block);
+        ifile_delete(1, fid);
+    }
+}
+
 TEST_F(Space, TheDailyExpiryGoesByEachGroupsDays) {
     gdat longer = *group_local(2);
     longer.days = 30;
