@@ -33,14 +33,17 @@ void fill(test_user& author, int gid, int count) {
     }
 }
 
-void compare(const char* title, const test_server& server, nginx& yardstick, const std::string& small,
-             const std::string& large) {
-    const std::string body = server.get(small).body, expected = "Test Posts";
+void compare(const char* title, const test_server& server, nginx& yardstick, test_user& reader,
+             const std::string& small, const std::string& large) {
+    const std::string body = reader.get(small).body, expected = "Test Posts";
+    const auto request = [&](const std::string& query) {
+        return get_request("/parlevo?tok=" + reader.token + "&" + query, reader.headers());
+    };
     yardstick.serve("page.htm", body);
     std::vector<load_result> in_small, in_large, as_file;
     for (int round = 0; round < rounds; round++) {
-        in_small.push_back(run_load({server.pid(), server.port, false, get_request(small), expected}));
-        in_large.push_back(run_load({server.pid(), server.port, false, get_request(large), expected}));
+        in_small.push_back(run_load({server.pid(), server.port, false, request(small), expected}));
+        in_large.push_back(run_load({server.pid(), server.port, false, request(large), expected}));
         as_file.push_back(run_load({yardstick.pid(), yardstick.port, false, get_request("/page.htm"), expected}));
     }
     const load_result ours = median_of(in_small), theirs = median_of(as_file);
@@ -64,18 +67,17 @@ int main(int argc, char** argv) try {
     fill(ann, 1, small_count);
     fill(ann, 2, large_count);
 
-    const auto link = [&](const std::string& query) { return "/parlevo?tok=" + bob.token + "&cmd=" + query; };
     std::printf("                    bytes  Parlevo/s  cpu us  nginx/s  cpu us of nginx  large us of small\n");
     for (const std::string layout : {"threaded", "flat"}) {
         bob.send("cmd_save_prefs", {{"is_thread_items", "1"}, {"thread_items", layout == "threaded" ? "on" : ""}});
-        compare(("list, " + layout).c_str(), server, yardstick, link("group_items&gid=1"), link("group_items&gid=2"));
-        compare(("article, " + layout).c_str(), server, yardstick,
-                link("group_item&gid=1&item=" + std::to_string(small_count)),
-                link("group_item&gid=2&item=" + std::to_string(large_count)));
+        compare(("list, " + layout).c_str(), server, yardstick, bob, "cmd=group_items&gid=1", "cmd=group_items&gid=2");
+        compare(("article, " + layout).c_str(), server, yardstick, bob,
+                "cmd=group_item&gid=1&item=" + std::to_string(small_count),
+                "cmd=group_item&gid=2&item=" + std::to_string(large_count));
     }
 
     const waiting_times search =
-        measure_waiting(server, rounds, [&] { server.get(link("group_items&gid=2&search_string=nothing")); });
+        measure_waiting(server, rounds, [&] { bob.get("cmd=group_items&gid=2&search_string=nothing"); });
     std::printf(
         "\nA filter that matches none of %d articles: %.0f ms (%.0f ms of the processor); others wait %.1f ms at most\n",
         large_count, search.answer_ms, search.server_ms, search.slowest_other_ms);

@@ -74,7 +74,7 @@ int main() try {
 
     const auto page = [&](const char* what, const std::string& query) {
         compare(what, small, large, [&](test_user& user) {
-            const std::string request = get_request("/parlevo?tok=" + user.token + "&cmd=" + query);
+            const std::string request = get_request("/parlevo?tok=" + user.token + "&cmd=" + query, user.headers());
             return run_load({server.pid(), server.port, false, request, "id=\"rows\"", 1, 300ms});
         });
     };

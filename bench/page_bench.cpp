@@ -48,13 +48,14 @@ void compare(const std::string& cache) {
 
     for (const page& each : pages) {
         const std::string target = each.target + (each.with_session ? "&tok=" + ann.token : "");
-        const std::string body = server.get(target).body;
+        const std::string body = server.get(target, ann.headers()).body;
         if (contains(body, "data-relogin")) throw std::runtime_error("the session is not accepted");
         const std::string start = body.substr(0, body.find("tok="));  // a token changes with the clock
         yardstick.serve("page.htm", body);
         std::vector<load_result> our_rounds, their_rounds;
         for (int round = 0; round < rounds; round++) {
-            our_rounds.push_back(run_load({server.pid(), server.port, false, get_request(target), start}));
+            our_rounds.push_back(
+                run_load({server.pid(), server.port, false, get_request(target, ann.headers()), start}));
             their_rounds.push_back(run_load({yardstick.pid(), yardstick.port, false, get_request("/page.htm"), start}));
         }
         const load_result ours = median_of(our_rounds), theirs = median_of(their_rounds);

@@ -134,10 +134,11 @@ void compare_polls(const test_server& server) {
     if (!user.login()) throw std::runtime_error("nobody can log in");
     const std::string target = "/parlevo?cmd=cmd_chat_refresh&gid=1&chat_from=1&tok=" + user.token;
     const std::string expected = "id=\"next\"";
-    yardstick.serve("poll.htm", server.get(target).body);
+    yardstick.serve("poll.htm", server.get(target, user.headers()).body);
     std::vector<load_result> our_rounds, their_rounds;
     for (int round = 0; round < rounds; round++) {
-        our_rounds.push_back(run_load({server.pid(), server.port, false, get_request(target), expected}));
+        our_rounds.push_back(
+            run_load({server.pid(), server.port, false, get_request(target, user.headers()), expected}));
         their_rounds.push_back(run_load({yardstick.pid(), yardstick.port, false, get_request("/poll.htm"), expected}));
     }
     const load_result we = median_of(our_rounds), they = median_of(their_rounds);
@@ -180,28 +181,28 @@ void leave_after_a_long_evening(const std::string& settings) {
     write_groups(server.dir(), {test_group(1, " Hall", {group_flag::defaultpost})});
     if (!server.start()) throw std::runtime_error("the server did not start: " + server.console());
     std::vector<connection> browsers;
-    std::vector<std::string> tokens;
+    std::vector<test_user> users;
     for (int uid = 1; uid <= leaving; uid++) {
-        test_user user(server, many_users_name(uid));
+        test_user& user = users.emplace_back(server, many_users_name(uid));
         user.password = many_users_password;
         if (!user.login()) throw std::runtime_error(user.name + " cannot log in");
         user.get("cmd=chat_list&gid=1");
-        tokens.push_back(user.token);
     }
-    const auto request = [](const std::string& fields, const std::string& token) {
-        return post_request("/parlevo", fields + "&gid=1&hid=1&tok=" + token, "Connection: keep-alive\r\n");
+    const auto request = [](const std::string& fields, const test_user& user) {
+        return post_request("/parlevo", fields + "&gid=1&hid=1&tok=" + user.token,
+                            user.headers() + "Connection: keep-alive\r\n");
     };
     connection speaker = connection::to(server.port);
     std::string words;
     for (int line = 0; line < lines_each; line++) words += std::string(120, 'x') + "%0A";
     for (int n = 0; n < said; n++) {
-        speaker.send(request("cmd=cmd_chat_say&message=" + words, tokens[0]));
+        speaker.send(request("cmd=cmd_chat_say&message=" + words, users[0]));
         read_reply(speaker);
     }
     for (int n = 0; n < leaving; n++) browsers.push_back(connection::to(server.port));
     server.get("/blank.htm");
     const auto leave = [&] {
-        for (int n = 0; n < leaving; n++) browsers[n].send(request("cmd=cmd_chat_leave", tokens[n]));
+        for (int n = 0; n < leaving; n++) browsers[n].send(request("cmd=cmd_chat_leave", users[n]));
         for (connection& browser : browsers)
             if (!contains(read_reply(browser).body, "View transcript")) throw std::runtime_error("no transcript");
     };

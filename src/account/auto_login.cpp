@@ -50,7 +50,8 @@ std::string shifted(std::string_view text, std::string_view key, int direction) 
 
 bool is_fresh(const std::string& path) {
     struct stat about;
-    return lstat(path.c_str(), &about) == 0 && S_ISREG(about.st_mode) && time_now() - about.st_mtime < file_life_s;
+    return lstat(path.c_str(), &about) == 0 && S_ISREG(about.st_mode) &&
+           time_for_expiry() - about.st_mtime < file_life_s;
 }
 
 std::optional<std::string> read_pass_file(const std::string& path, std::string_view key) {

@@ -14,7 +14,7 @@
 // it goes on a tenth slower until the clock has caught up. So time-outs and retries come about when they should.
 time_t time_now();
 time_t time_now2(bool warn);  // without warn it never logs a step back
-time_t time_for_expiry();     // for deleting by age: the system's, which may be behind
+time_t time_for_expiry();     // for ages, of what can expire or was dated elsewhere: the system's, maybe behind
 time_t time_now_last();       // what time_now last answered, without asking the system again
 
 // A started timer holds its start, an ended one the span. Setting the system clock does not disturb it.

@@ -30,6 +30,7 @@
 #include "users/rooms.h"
 #include "users/user_prefs.h"
 #include "users/user_rights.h"
+#include "web/admin_rights.h"
 #include "web/chains.h"
 #include "web/decode.h"
 #include "web/form.h"
@@ -65,7 +66,7 @@ void set_writing_vars(int gid) {
 void cmd_chat_list(chan& c) {
     const int gid = form_find_int("gid");
     if (!chat_check(gid) || !chat_kind_check(gid)) return;
-    if (const int invited = form_find_int("invite_uid"); invited > 0)
+    if (const int invited = form_find_int("invite_uid"); invited > 0 && is_from_own_form())
         cmd_chat_invite2(gid, form_find_int("invite_hid"), invited, form_ticked("invite_is_ugroup"));
     cmd_subscribeg(gid);
     if (!online_enter_cur_user(gid, nullptr)) return;

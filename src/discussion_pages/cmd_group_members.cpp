@@ -414,7 +414,7 @@ const search_buttons buttons{{"add_members", r_members_adding}, {"cancel_members
 
 void r_members(chan& c, bool as_admin) {
     if (form_def("gid")) return show_members(form_find_int("gid"), as_admin);
-    if (as_admin ? !own_form_check() : !local_check()) return;  // only our own users make groups here
+    if (!own_form_check() || (!as_admin && !local_check())) return;  // only our own users make groups here
     if (const int gid = r_newgroup_do(c, as_admin)) show_members(gid, as_admin);
 }
 

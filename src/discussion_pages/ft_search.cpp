@@ -72,7 +72,7 @@ void read_dates(item_query& query) {
         query.since = first_day;
         query.before = std::max<time_t>(last_day + day_s - 1, 1);  // the index takes the whole day that this falls into
     } else {
-        query.since = preset_days[preset] > 0 ? time_now() - preset_days[preset] * day_s : 0;
+        query.since = preset_days[preset] > 0 ? time_for_expiry() - preset_days[preset] * day_s : 0;
         query.before = time_now() + day_s;
     }
 }

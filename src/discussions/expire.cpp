@@ -36,6 +36,7 @@ struct space {
 
     int64_t total = 0;
     int64_t recounted = 0;         // while the recount runs: in the groups that it has been to
+    int64_t recounted_bytes = 0;   // the same without the rest of each file's last block
     std::map<int, int64_t> taken;  // of the last part of the room, by group
     std::map<std::shared_ptr<chan_caller>, int64_t> taken_today;  // likewise, by address
     int cap_mb = default_cap_mb;
@@ -87,10 +88,12 @@ int64_t in_last_part(const space& kind, int64_t bytes) {
     return before_it > 0 ? std::max<int64_t>(bytes - before_it, 0) : bytes;
 }
 
+// Never more than is in use of it: what others have given back since is free for all.
 template <class taker>
-int64_t taken_by(const std::map<taker, int64_t>& taken, const taker& who) {
+int64_t taken_by(const space& kind, const std::map<taker, int64_t>& taken, const taker& who) {
     const auto his = taken.find(who);
-    return his == taken.end() ? 0 : his->second;
+    const int64_t in_use = std::max<int64_t>(kind.total - last_part_begin(kind), 0);
+    return his == taken.end() ? 0 : std::min(his->second, in_use);
 }
 
 void count_taken(space& kind, int gid, int64_t bytes) {
@@ -99,8 +102,9 @@ void count_taken(space& kind, int gid, int64_t bytes) {
         kind.taken_today.clear();
         return;
     }
-    kind.taken[gid] += in_last_part(kind, bytes);
-    if (const auto payer = chan_payer()) kind.taken_today[payer] += in_last_part(kind, bytes);
+    const int64_t more = in_last_part(kind, bytes);
+    kind.taken[gid] = taken_by(kind, kind.taken, gid) + more;
+    if (const auto payer = chan_payer()) kind.taken_today[payer] = taken_by(kind, kind.taken_today, payer) + more;
 }
 
 // Without a group, whether there is any room.
@@ -108,9 +112,9 @@ bool can_add(const space& kind, int64_t bytes, int gid) {
     int64_t kept_for_others = 0;
     if (gid > 0) {
         const int64_t more = in_last_part(kind, bytes);
-        kept_for_others = std::max(kept_for_others, taken_by(kind.taken, gid) + more);
+        kept_for_others = std::max(kept_for_others, taken_by(kind, kind.taken, gid) + more);
         if (const auto payer = chan_payer())
-            kept_for_others = std::max(kept_for_others, (taken_by(kind.taken_today, payer) + more) / 3);
+            kept_for_others = std::max(kept_for_others, (taken_by(kind, kind.taken_today, payer) + more) / 3);
     }
     return whole_mb(kind.total + bytes + kept_for_others) <= kind.cap_mb;
 }
@@ -118,20 +122,29 @@ bool can_add(const space& kind, int64_t bytes, int gid) {
 void add_bytes(space& kind, int gid, int64_t bytes) {
     count_taken(kind, gid, bytes);
     kind.total = std::max<int64_t>(kind.total + bytes, 0);  // until the recount it may be too low
-    if (!not_recounted.contains(gid)) kind.recounted += bytes;
+    if (not_recounted.contains(gid)) return;
+    kind.recounted += bytes;
+    kind.recounted_bytes += bytes;
 }
 
 // ---- The recount
 
 void recount_group(int gid, bool after_crash) {
     items.recounted += wild_find(file_group(gid, "i_*.*")).total_bytes;
-    files.recounted += wild_find(file_group(gid, "f_*.*")).total_use;
+    const wild_list attached = wild_find(file_group(gid, "f_*.*"));
+    files.recounted += attached.total_use;
+    files.recounted_bytes += attached.total_bytes;
     if (after_crash) group_set_users(gid, int(online_start(gid).size()));
+}
+
+// A total of an earlier release has the bytes of the files, and not their blocks.
+bool is_plausible(const space& kind) {
+    return kind.total >= kind.recounted_bytes && kind.total <= kind.recounted;
 }
 
 void log_comparison(const space& kind) {
     const bool same = kind.total == kind.recounted;
-    const print_fn print = !same && &kind == &files ? emsg2 : imsg2;
+    const print_fn print = &kind == &files && !is_plausible(kind) ? emsg2 : imsg2;
     print("Total group %s was %d MB %d bytes, %s %d MB, %d bytes\n", kind.usage_name, whole_mb(kind.total),
           rest_bytes(kind.total), same ? "and is still" : "but now", whole_mb(kind.recounted),
           rest_bytes(kind.recounted));
@@ -255,7 +268,7 @@ void expire_read_bytes() {
 void group_scandisk(bool last_stop_was_clean) {
     for (const int gid : group_local_gids()) not_recounted.insert(gid);
     for (const gdat& group : gindex_being_removed()) not_recounted.insert(group.gid);
-    for (space* kind : spaces) kind->recounted = 0;
+    for (space* kind : spaces) kind->recounted = kind->recounted_bytes = 0;
     group_resume_deletions();
     turns_begin([last_stop_was_clean](const turn& time) {
         while (!not_recounted.empty()) {

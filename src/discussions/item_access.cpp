@@ -29,7 +29,7 @@ item_viewer item_viewer_of(int gid, int hid, int uid) {
     const gdat* group = group_local(gid);
     const bool has_articles = group && !group_ischat(*group);
     if (const int age_s = item_hide_age(hid, uid); age_s > 0 && has_articles && !member_can_mod(gid, hid, uid))
-        viewer.hide_before = time_now() - age_s;
+        viewer.hide_before = time_for_expiry() - age_s;
     return viewer;
 }
 

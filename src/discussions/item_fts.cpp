@@ -50,6 +50,13 @@ std::vector<item_place> missed;  // by the queue, on a full disk
 
 std::map<std::pair<int, int>, int64_t> queued_today;  // bytes of the author with that host id and user id
 
+// late.new, between the first line of a second and the next hand-over. Its size is kept because asking for it makes the
+// next write a dear one: the system then stores a new time for the file.
+struct {
+    disk_file file;
+    int64_t size = 0;
+} late_items;
+
 bool is_enabled() {
     return ini_true(setting::fts_enabled);
 }
@@ -113,8 +120,22 @@ bool is_within_share(const idx_item& item, std::string_view text) {
     return queued <= daily_bytes_of_author;
 }
 
+// Each line is written at once, so that a kill loses none. Only the opening is shared, by all of a second.
+bool put_off(int gid, int number) {
+    if (!late_items.file) {
+        late_items.file = disk_file(late_path("new"), open_for::creating);
+        late_items.size = late_items.file.size();
+    }
+    const std::string line = str_format("%d %d\n", gid, number);
+    if (!late_items.file.write_at(late_items.size, line, late_items.size)) return false;
+    late_items.size += std::ssize(line);
+    return true;
+}
+
 void queue_late_items() {
     queued_today.clear();
+    late_items = {};  // what comes from now on belongs to the next day
+
     const std::string path = late_path("do");  // there already when a stop has cut it short
     if (!lib_exists(path) && rename(late_path("new").c_str(), path.c_str()) != 0) return;
     turns_begin([path, lines = std::make_shared<line_reader>(path),
@@ -141,8 +162,7 @@ const fts_options& item_fts_options() {
 void item_fts_queue(int gid, const idx_item& item, std::string_view text) {
     const bool walk_will_come = walk && gid > walk->gid;
     if (!is_enabled() || walk_will_come) return;
-    if (is_within_share(item, text) || !file_append(late_path("new"), str_format("%d %d\n", gid, item.number)))
-        add_to_queue({gid, item.number, text});
+    if (is_within_share(item, text) || !put_off(gid, item.number)) add_to_queue({gid, item.number, text});
 }
 
 void expire_log(int gid, int n) {
@@ -173,6 +193,7 @@ void item_fts_resume() {
 }
 
 void item_fts_hand_over() {
+    late_items = {};
     if (is_enabled()) queue_missed_items();
     if (is_enabled() || queue.file) fts_add_queue_do(item_fts_options(), queue);
 }
@@ -212,6 +233,7 @@ void item_fts_free() {
     if (walk) save_walk();
     walk.reset();
     queue = {};
+    late_items = {};
     options.reset();
     fts_search_release();
 }

@@ -171,7 +171,7 @@ void announce(int gid, const idx_item& item, std::string_view text, const item_p
     if (!params.is_article) return;
     if (params.pull_tell && item_is_accepted(item)) pull_article(gid, item, text);
     if (params.no_email) return;
-    if (const time_t age_s = time_now() - item.date; age_s < max_notice_age_s)
+    if (const time_t age_s = time_for_expiry() - item.date; age_s < max_notice_age_s)
         member_email(gid, item);
     else
         imsg("Not emailing to members as message date is %d days old\n", int(age_s / day_s));

@@ -70,7 +70,7 @@ fts_query index_query(running_search& search) {
                     query.before, order_of(query.order), query.from,          query.from + query.count};
     if (const int age_s = item_hide_age(query.hid, query.uid);
         age_s > 0 && !(search.only_gid > 0 && member_can_mod(search.only_gid, query.hid, query.uid)))
-        asked.since = std::max(asked.since, time_now() - age_s);
+        asked.since = std::max(asked.since, time_for_expiry() - age_s);
     asked.may_search = [&search](int gid) { return may_search(search, gid); };
     asked.is_valid = [&search](int gid, int n) { return is_valid(search, gid, n); };
     return asked;

@@ -271,7 +271,7 @@ bool uinfo_write_to_disk(Uinf& u) {
         imsg("Cannot %s to (%s)\n", u.line_size > 0 ? "write" : "append", users_path().c_str());
         return false;
     }
-    if (void_bytes > std::max(max_void_bytes, users_dat.size() / 2)) users_clean_begin();
+    if (void_bytes > max_void_bytes && void_bytes > users_dat.size() / 2) users_clean_begin();
     const std::string line = uinfo_to_file(u, false);
     if (compaction.users_tmp ? write_while_compacting(u, line) : write_line(users_dat, u, line)) return true;
     emsg("Failed to save user details for user %d to %s - %s\n", u.uid, "users.dat", strerror(errno));

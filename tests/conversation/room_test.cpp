@@ -392,6 +392,17 @@ TEST_F(Room, AListenerWhoDoesNotReadIsDropped) {
         120s));
 }
 
+TEST_F(Room, ALinkLeadsIntoItButInvitesNobodyInTheReadersName) {
+    ASSERT_TRUE(open_room());
+    connection updates = cid.listen();
+    dan.extra_headers = "User-Agent: Mozilla/5.0\r\nSec-Fetch-Site: same-origin\r\n";
+    EXPECT_HAS(dan.get("cmd=chat_list&gid=1&invite_hid=1&invite_uid=3").body, "Lounge");
+    in_room(ann, "chat_invite", {{"hid", "1"}, {"uid", "3"}});
+    EXPECT_HAS(read_reply(updates).body, ":Lounge:Ann:");
+    in_room(dan, "chat_list", {{"invite_hid", "1"}, {"invite_uid", "3"}});
+    EXPECT_HAS(read_reply(updates).body, ":Lounge:Dan:");
+}
+
 TEST_F(Room, AnInvitationReachesClientsBrowsersAndOtherServers) {
     ASSERT_TRUE(open_room({{"title", "A:B"}}));
     const auto invite = [&](const char* hid, const char* uid) {

@@ -105,12 +105,21 @@ TEST_F(ItemSearch, WhatOneAuthorWritesWithoutEndIsIndexedTheNextDayIfItIsStillTh
     index();
     EXPECT_EQ(found({.words = "other"}), "1:103 ");
     EXPECT_EQ(found({.words = "lasting"}), "");
+    post(open, "latest");
+    EXPECT_EQ(read_file(dir / "fts/late.new"), "1 101\n1 102\n1 104\n");  // before a kill could lose the last
 
     expire_log_do();
-    finish_turns();
+    for (int n = 1; n <= 100; n++) post(open, std::string(10'000, 'x'));
     post(open, "tomorrow");
+    EXPECT_EQ(read_file(dir / "fts/late.new"), "1 205\n");
+    finish_turns();
     index();
-    EXPECT_EQ(found({.words = "lasting tomorrow"}), "1:102 1:104 ");
+    EXPECT_EQ(found({.words = "lasting"}) + found({.words = "latest"}), "1:102 1:104 ");
+    EXPECT_EQ(found({.words = "tomorrow"}), "");
+    expire_log_do();
+    finish_turns();
+    index();
+    EXPECT_EQ(found({.words = "tomorrow"}), "1:205 ");
     EXPECT_EQ(read_file(dir / "fts/words.fts").find("deleted"), std::string::npos);
     EXPECT_FALSE(file_exists(dir / "fts/late.new") || file_exists(dir / "fts/late.do"));
 }

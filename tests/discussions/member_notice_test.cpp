@@ -7,6 +7,7 @@
 #include <filesystem>
 
 #include "discussions/ifile.h"
+#include "discussions/item_access.h"
 #include "discussions/item_delete.h"
 #include "discussions/item_moderation.h"
 #include "discussions/item_site.h"
@@ -142,6 +143,17 @@ TEST_F(Notices, OnlyThoseWhoWantItAndMaySeeItAreReached) {
     post(open);
     member_email_tell(open, "Moved", "text", 1, bob, "Bob");
     EXPECT_EQ(reached(), "/");
+}
+
+TEST_F(Notices, AnArticleIsNewAlsoAfterAClockThatRanAheadWasSetRight) {
+    set(mail_settings + "hide_old_articles 4 days");
+    join(open, carl);
+    pass(5 * day_s);
+    time_now();
+    pass(-5 * day_s);
+    const int n = put(open, dated(0));
+    EXPECT_EQ(reached(), "3 / 3");
+    EXPECT_TRUE(item_can_see(item_viewer_of(open, 1, carl), item(n)));
 }
 
 TEST_F(Notices, AnAddressGetsAnArticleOnceHoweverManyMembersGiveIt) {

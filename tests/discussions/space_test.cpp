@@ -152,6 +152,18 @@ TEST_F(Space, OneGroupCannotTakeTheRoomOfAll) {
     EXPECT_TRUE(expire_fcan_add(900'000, 1) && !expire_fcan_add(1'000'000, 1)) << "a group that was large before";
 }
 
+TEST_F(Space, AGroupCanGrowWhileAnotherShrinks) {
+    expire_faddbytes(1, 8'500'000);
+    set_space("filespace 10 MB");
+    for (int day = 0; day < 17; day++) {
+        expire_faddbytes(1, -500'000);
+        ASSERT_TRUE(expire_fcan_add(500'000, 2)) << day;
+        expire_faddbytes(2, 500'000);
+    }
+    expire_faddbytes(3, 1'200'000);
+    EXPECT_TRUE(expire_fcan_add(300'000, 2)) << "what a third has taken since is not its own";
+}
+
 TEST_F(Space, TheRecountIsExactWhateverIsPostedMeanwhile) {
     std::vector<gdat> groups;
     for (int gid = 1; gid <= 3000; gid++) groups.push_back(test_group(gid, " " + std::to_string(gid)));
@@ -166,6 +178,22 @@ TEST_F(Space, TheRecountIsExactWhateverIsPostedMeanwhile) {
     finish_turns();
     EXPECT_EQ(totals(), on_disk());
     EXPECT_EQ(group_local(1)->users, 0) << "nobody is present after a crash";
+}
+
+TEST_F(Space, AStoredTotalIsAnErrorUnlessItHasBlocksOrAsBeforeBytes) {
+    for (const int gid : {1, 2}) ifile_add_bytes(gid, "123", {});
+    const int block = 4096;
+    int errors = 0;
+    for (const auto& [stored, is_error] : {std::pair{2 * block, 0}, {5, 1}, {6, 0}, {2 * block + 1, 1}}) {
+        write_file(dir / "diskuse.dat", "0\n0\n0\n" + std::to_string(stored) + "\n");
+        expire_read_bytes();
+        group_scandisk(true);
+        const int fid = ifile_add_bytes(1, "12345", {});
+        finish_turns();
+        EXPECT_EQ(count_of(dir.log("error"), "Total group file usage was"), errors += is_error) << stored;
+        EXPECT_EQ(totals().second, 3 * block);
+        ifile_delete(1, fid);
+    }
 }
 
 TEST_F(Space, TheDailyExpiryGoesByEachGroupsDays) {

@@ -46,6 +46,7 @@ public:
     // These add only the cookies.
     http_reply visit(std::string_view target);
     http_reply post(const form_fields& fields);
+    std::string headers() const;  // of each: his cookies and extra_headers
 
     bool take_token(const http_reply& reply);  // of a login that came about in another way
     // The same user, as he follows a link to another server of the installation (test_network.h).
@@ -53,7 +54,6 @@ public:
     http_reply last;  // the reply to his last request
 
 private:
-    std::string headers() const;
     form_fields with_session(std::string_view command, form_fields fields) const;
     http_reply exchange(const std::string& request);
 

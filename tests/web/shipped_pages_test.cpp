@@ -249,6 +249,8 @@ TEST(ShippedForms, NoLinkDoesWhatAFormIsFor) {
     ann.extra_headers = "User-Agent: Mozilla/5.0\r\nSec-Fetch-Site: same-origin\r\n";
     for (const std::string& name : sent)
         EXPECT_TRUE(contains(ann.get("cmd=" + name + "&gid=1").body, "Nothing has been done")) << name;
+    for (const std::string name : {"r_members", "r_members_new"})  // without a group they make one
+        EXPECT_TRUE(contains(ann.get("cmd=" + name + "&title=Mine").body, "Nothing has been done")) << name;
 
     EXPECT_TRUE(contains(ann.send("u_send_message", {{"to", "ann"}, {"message", "Hello"}}).body, "Sent to"));
     const std::string with_password = "/parlevo?auth_user=ann&auth_pass=" + ann.password;
