@@ -1,5 +1,6 @@
 #include "core/chan_share.h"
 
+#include <arpa/inet.h>
 #include <malloc.h>
 
 #include <algorithm>
@@ -10,9 +11,12 @@
 #include <utility>
 
 #include "base/emsg.h"
+#include "base/lib_misc.h"
+#include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "core/chan.h"
 #include "core/tcplib.h"
+#include "core/visitor.h"
 
 namespace {
 
@@ -26,7 +30,7 @@ constexpr int deaf_after_s = 10;                // a phone that changes its netw
 constexpr int deaf_and_in_the_way_after_s = 3;  // others of its address wait until somebody reads or goes
 constexpr double forgotten_ms = 0.01;
 
-std::unordered_map<uint32_t, std::shared_ptr<chan_caller>> callers;  // by address, in network order
+text_map<std::shared_ptr<chan_caller>> callers;  // by address
 size_t unread_bytes = 0;
 size_t uncounted_bytes = 0;  // that have come since the unfinished ones were counted
 double charged_ms = 0;       // to anybody, since the start
@@ -85,10 +89,14 @@ bool give_up_one(const chan_caller* newcomer) {
 
 }  // namespace
 
-std::shared_ptr<chan_caller> chan_caller_at(uint32_t address) {
+std::shared_ptr<chan_caller> chan_caller_at(const std::string& address) {
     std::shared_ptr<chan_caller>& caller = callers[address];
     if (!caller) caller = std::make_shared<chan_caller>();
     return caller;
+}
+
+std::shared_ptr<chan_caller> chan_caller_at(uint32_t address) {
+    return chan_caller_at(lib_int_to_ip(ntohl(address)));
 }
 
 void chan_set_caller(chan& c, std::shared_ptr<chan_caller> caller) {
@@ -98,6 +106,24 @@ void chan_set_caller(chan& c, std::shared_ptr<chan_caller> caller) {
     }
     c.caller = std::move(caller);
     chan_count_output(c);
+}
+
+void chan_lend_to_visitor(chan& c) {
+    if (!c.accepted || !c.caller) return;
+    const std::string& address = chan_remote_ip(c);
+    const std::string visitor = visitor_address(address, c.head->forwarded_for);
+    if (visitor == address) return chan_give_back_to_proxy(c);
+    if (!c.proxy) c.proxy = c.caller;
+    chan_set_caller(c, chan_caller_at(visitor));
+}
+
+void chan_give_back_to_proxy(chan& c) {
+    const std::shared_ptr<chan_caller> proxy = std::exchange(c.proxy, nullptr);
+    if (proxy && c.caller) chan_set_caller(c, proxy);  // a link between servers has become nobody's
+}
+
+bool chan_is_shared(const chan& c) {
+    return c.head && c.head->through_proxy && !c.proxy;
 }
 
 chan_charge::chan_charge(std::shared_ptr<chan_caller> caller)

@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
 
 struct chan;
 
@@ -20,8 +21,15 @@ struct chan_caller {
     size_t unread_bytes = 0;  // in the output of all his connections
 };
 
-std::shared_ptr<chan_caller> chan_caller_at(uint32_t address);
+std::shared_ptr<chan_caller> chan_caller_at(const std::string& address);
+std::shared_ptr<chan_caller> chan_caller_at(uint32_t address);       // in network order
 void chan_set_caller(chan& c, std::shared_ptr<chan_caller> caller);  // null: nobody's
+
+// A proxy on this machine sends the requests of many over the connections that it keeps. From a request's head until
+// its answer has gone, its connection is the visitor's whom that names (visitor.h). Then it is the proxy's again.
+void chan_lend_to_visitor(chan& c);  // when a head has come
+void chan_give_back_to_proxy(chan& c);
+bool chan_is_shared(const chan& c);  // the request comes from another proxy, whose visitors have one account
 
 // While it lives, the time goes to that account, and so does what is opened. What a charge within it takes is not
 // counted twice.

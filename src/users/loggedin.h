@@ -128,7 +128,7 @@ loggedin_entry& user_login_complete(const Uinf& user, std::string_view password,
 // Whether one more may log in from there. When the setting max_online_users is reached, the address with most sessions
 // loses the one that has been silent longest, unless the newcomer's would then have more than it.
 bool loggedin_make_room(const login_origin& origin);
-std::string loggedin_address(const loggedin_entry& entry);  // visitor_address (user_login.h) of his last request
+std::string loggedin_address(const loggedin_entry& entry);  // visitor_address (core/visitor.h) of his last request
 
 bool user_check_token(int hid, int uid, int token);  // of a session in memory
 // The session of that token, brought back from its image if need be. One for which `admits` is false is neither

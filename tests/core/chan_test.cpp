@@ -254,6 +254,50 @@ TEST_F(Channels, TheLargestUnfinishedInputOfWhoeverHasMostIsEnded) {
     EXPECT_FALSE(larger.c.is_open());
 }
 
+TEST_F(Channels, AProxysConnectionIsTheVisitorsFromHisHeadUntilHisAnswerHasGone) {
+    static std::shared_ptr<chan_caller> payer;
+    static const std::string reply(20'000'000, 'x');
+    const auto proxy = chan_caller_at("127.0.0.1");
+    auto [c, peer] = accept_link(chan_type::http);
+    chan_set_caller(c, proxy);
+    c.on_read = web_read;
+    c.on_request = [](chan& served) {
+        payer = chan_payer();
+        chan_send(served, served.head->post ? reply : "ok");
+    };
+    const auto ask = [&](const std::string& lines) {
+        peer.send(get_request("/", "Connection: keep-alive\r\n" + lines));
+        EXPECT_EQ(receive(peer, 2), "ok");
+        EXPECT_EQ(c.caller, proxy);
+        return payer;
+    };
+    const struct {
+        const char *calls_from, *lines, *pays;
+    } cases[] = {
+        {"127.0.0.1", "X-Forwarded-For: 203.0.113.5\r\n", "203.0.113.5"},
+        {"127.0.0.1", "X-Forwarded-For: 2001:db8:1:2:3:4:5:6\r\n", "2001:db8:1:2::"},
+        {"127.0.0.1", "", "127.0.0.1"},
+        {"127.0.0.1", "Via: 1.1 proxy\r\n", "127.0.0.1"},
+        {"198.51.100.7", "X-Forwarded-For: 203.0.113.5\r\n", "127.0.0.1"},  // not believed
+    };
+    for (const auto& each : cases) {
+        c.remote_ip = each.calls_from;
+        EXPECT_EQ(ask(each.lines), chan_caller_at(each.pays)) << each.calls_from << " " << each.lines;
+    }
+
+    c.remote_ip = "127.0.0.1";
+    peer.send(post_request("/", "", "Connection: keep-alive\r\nX-Forwarded-For: 203.0.113.9\r\n"));
+    const auto visitor = chan_caller_at("203.0.113.9");
+    ASSERT_TRUE(run_until([&] { return payer == visitor && !c.head; }));
+    EXPECT_GT(visitor->unread_bytes, 0u);
+    EXPECT_EQ(proxy->unread_bytes, 0u);
+    EXPECT_EQ(c.caller, visitor);
+    EXPECT_EQ(receive(peer, reply.size()).size(), reply.size());
+    EXPECT_EQ(visitor->unread_bytes, 0u);
+    EXPECT_EQ(visitor->waiting + proxy->waiting, 0);
+    EXPECT_EQ(c.caller, proxy);
+}
+
 TEST_F(Channels, ARefusedConnectIsSeenAsFailedWithoutAnyOutput) {
     chan& c = *chan_new(chan_class::always);
     c.on_close = [](chan&) { closes++; };
