@@ -51,9 +51,10 @@ std::shared_ptr<chan_caller> chan_payer();  // of the innermost charge that runs
 
 void chan_count_output(chan& c);  // after every change of c.output
 void chan_drop_output(chan& c);   // which will not go any more
-// After bytes have come. When the requests and texts that have not come to their end take too much memory, the largest
-// of the address that has most of it are ended.
+// After bytes have come. When the requests and texts that have not come to their end take more than this room, some of
+// the address that has most are ended: those that have stopped, then those of which the least has come.
 void chan_count_input(size_t count);
+size_t chan_unfinished_room();  // a quarter of the machine's memory, or 256 MB if that is more
 // True while all together have left too much unread, and this one's address a good part of it: until it reads, it is
 // sent nothing new.
 bool chan_must_read_first(const chan_caller& caller);

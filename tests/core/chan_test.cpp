@@ -235,23 +235,28 @@ TEST_F(Channels, TooMuchInputEndsAnyProtocolWithItsCloseCallback) {
     EXPECT_TRUE(run_until([] { return closes == 1; }));
 }
 
-TEST_F(Channels, TheLargestUnfinishedInputOfWhoeverHasMostIsEnded) {
-    constexpr size_t megabyte = 1 << 20;
-    const auto link_with = [&](uint32_t address, size_t megabytes) {
+TEST_F(Channels, OfTooMuchUnfinishedInputWhatHasStoppedGoesFirstThenWhatHasComeLeastFar) {
+    const size_t part = chan_unfinished_room() / 256, often = 16 << 20;
+    const auto link_with = [&](uint32_t address, size_t parts) {
         link each = accept_link();
         chan_set_caller(each.c, chan_caller_at(address));
-        each.c.gathered_bytes = megabytes * megabyte;
+        each.c.gathered_bytes = parts * part;
         return each;
     };
-    const link one = link_with(1, 110), larger = link_with(2, 80), smaller = link_with(2, 40), third = link_with(3, 20);
-    chan_count_input(megabyte);
+    const link other = link_with(1, 100), far = link_with(2, 70), early = link_with(2, 40), silent = link_with(2, 20);
+    silent.c.last_read -= 60;
+    chan_count_input(1);
     EXPECT_EQ(closes, 0);  // it looks only now and then
-    chan_count_input(16 * megabyte);
+    chan_count_input(often);
     EXPECT_EQ(closes, 0);
-    third.c.gathered_bytes *= 2;
-    chan_count_input(16 * megabyte);
+    const link third = link_with(3, 30);
+    chan_count_input(often);
     EXPECT_EQ(closes, 1);
-    EXPECT_FALSE(larger.c.is_open());
+    EXPECT_FALSE(silent.c.is_open());
+    third.c.gathered_bytes += 20 * part;
+    chan_count_input(often);
+    EXPECT_EQ(closes, 2);
+    EXPECT_FALSE(early.c.is_open());
 }
 
 TEST_F(Channels, AProxysConnectionIsTheVisitorsFromHisHeadUntilHisAnswerHasGone) {
