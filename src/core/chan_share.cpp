@@ -101,6 +101,12 @@ chan* too_large_unfinished(size_t most_bytes) {
     return unfinished_to_end(std::move(channels));
 }
 
+// Browsers keep connections for later, and open new ones without a word. Others are missed when they go.
+bool is_spare(const chan& c) {
+    const bool is_browsers = c.type == chan_type::http && !c.client && !c.update_listener && c.changes.empty();
+    return is_browsers && !c.head && c.input.empty() && !c.sending() && !c.on_drained;
+}
+
 // False when there is none that could go.
 bool give_up_one(const chan_caller* newcomer) {
     chan* c = chan_to_give_up(chan_getlist(), newcomer);
@@ -231,8 +237,8 @@ chan* chan_to_give_up(std::span<chan* const> among, const chan_caller* newcomer)
     auto his = among | std::views::filter([&](const chan* c) {
                    return c->caller.get() == fullest->first && !(is_his_own && c->framed);
                });
-    const auto silent =
-        std::ranges::min_element(his, {}, [](const chan* c) { return std::tuple(c->framed, c->last_activity, c->id); });
+    const auto silent = std::ranges::min_element(
+        his, {}, [](const chan* c) { return std::tuple(c->framed, !is_spare(*c), c->last_activity, c->id); });
     return silent == his.end() ? nullptr : *silent;
 }
 

@@ -61,8 +61,8 @@ bool chan_must_read_first(const chan_caller& caller);
 bool chan_must_read_first(const chan& c);
 bool chan_is_deaf(const chan& c);  // and this connection has taken nothing for some seconds
 
-// Of connections that take all places of some kind, the one that goes for a newcomer, who may be null: the longest
-// silent one of the address that has most. Null when nobody has two.
+// Of connections that take all places of some kind, the one that goes for a newcomer, who may be null: of the address
+// that has most, the longest silent one that a browser only keeps, or else of all. Null when nobody has two.
 chan* chan_to_give_up(std::span<chan* const> among, const chan_caller* newcomer);
 // Frees such ones while more places are taken than that.
 void chan_make_room(int places, const chan_caller* newcomer);

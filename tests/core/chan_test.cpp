@@ -259,6 +259,31 @@ TEST_F(Channels, OfTooMuchUnfinishedInputWhatHasStoppedGoesFirstThenWhatHasComeL
     EXPECT_FALSE(early.c.is_open());
 }
 
+TEST_F(Channels, WhatABrowserOnlyKeepsGivesUpItsPlaceFirst) {
+    std::vector<chan*> his;
+    const auto add = [&](chan_type type, int silent_s) -> chan& {
+        chan& c = accept_link(type).c;
+        chan_set_caller(c, chan_caller_at(1));
+        c.last_activity -= silent_s;
+        his.push_back(&c);
+        return c;
+    };
+    add(chan_type::http, 1);
+    add(chan_type::http, 2);
+    add(chan_type::nntp, 3);
+    add(chan_type::http, 4).update_listener = true;
+    add(chan_type::http, 5).client = true;
+    chan& uploading = add(chan_type::http, 6);
+    uploading.head.emplace();
+    add(chan_type::http, 7).framed = true;
+    std::vector<time_t> silent_s;
+    while (const chan* c = chan_to_give_up(his, nullptr)) {
+        silent_s.push_back(c->last_read - c->last_activity);
+        std::erase(his, c);
+    }
+    EXPECT_EQ(silent_s, (std::vector<time_t>{2, 1, 6, 5, 4, 3}));  // and nobody loses his only one
+}
+
 TEST_F(Channels, AProxysConnectionIsTheVisitorsFromHisHeadUntilHisAnswerHasGone) {
     static std::shared_ptr<chan_caller> payer;
     static const std::string reply(20'000'000, 'x');
