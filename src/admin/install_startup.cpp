@@ -174,11 +174,13 @@ bool install_create_cmd_files(install_run& run) {
         const bool starts = equal(word, "start");
         const std::string option = starts ? "" : str_format(" -%s", word);
         const std::string new_script =
-            str_format("#!/bin/sh\n%s", starts ? "ulimit -c 20000\nulimit -n 1024\n" : "") + program + option + "\n";
+            str_format("#!/bin/sh\n%s", starts ? "ulimit -c 20000\nulimit -Sn 1024\n" : "") + program + option + "\n";
         const std::optional<std::string> old = lib_file_read(path);
-        const std::string script = old ? with_call(*old, program, option) : new_script;
+        std::string script = old ? with_call(*old, program, option) : new_script;
+        has_moved |= old && script != *old;
+        // The server raises this limit as far as it may, and without the S it might not.
+        script = str_replace(script, "\nulimit -n 1024\n", "\nulimit -Sn 1024\n");
         if (old == script) continue;
-        has_moved |= old.has_value();
         run.check(file_replace(path, script, {.mode = 0700}), "writing " + path);
     }
     return has_moved;

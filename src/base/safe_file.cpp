@@ -1,6 +1,7 @@
 #include "base/safe_file.h"
 
 #include <fcntl.h>
+#include <sys/select.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -18,6 +19,7 @@ namespace {
 
 constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
 constexpr size_t piece_bytes = 64 * 1024;  // what is gathered for one write, or asked for in one read
+constexpr int low_numbers_for_files = 32;  // few are open at once, but for files that somebody takes his time to read
 
 // Always false, so that a function can end with it.
 bool failure(const char* what, const std::string& path) {
@@ -35,6 +37,15 @@ int open_flags(open_for use) {
     case open_for::starting: return O_RDWR | O_CREAT | O_EXCL;
     }
     return O_RDONLY;
+}
+
+// Sockets need the numbers that select can serve. Where the limit for open files is low, a file keeps such a one.
+int out_of_the_way_of_sockets(int fd) {
+    if (fd < low_numbers_for_files || fd >= FD_SETSIZE) return fd;
+    const int high = fcntl(fd, F_DUPFD_CLOEXEC, FD_SETSIZE);
+    if (high < 0) return fd;
+    close(fd);
+    return high;
 }
 
 bool write_all(int fd, int64_t offset, std::string_view bytes) {
@@ -70,6 +81,7 @@ disk_file::disk_file(std::string path, open_for use, mode_t mode_if_new) : path_
     fd_ = open(path_.c_str(), open_flags(use) | O_CLOEXEC, mode_if_new);
     bool just_missing = errno == ENOENT && !(open_flags(use) & O_CREAT);
     if (fd_ < 0 && !just_missing) failure("open", path_);
+    fd_ = out_of_the_way_of_sockets(fd_);
 }
 
 disk_file::disk_file(disk_file&& other) noexcept : path_(std::move(other.path_)), fd_(std::exchange(other.fd_, -1)) {}

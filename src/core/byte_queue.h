@@ -1,5 +1,5 @@
 // byte_queue.h: bytes that are added at the back and taken from the front, as a connection's input and output are.
-// Taking costs nothing however much stays behind, and an empty queue gives a large block back.
+// Taking costs next to nothing however much stays behind, and when little does a large block is given back.
 #pragma once
 
 #include <algorithm>
@@ -12,7 +12,7 @@ public:
     std::string_view view() const { return std::string_view(bytes_).substr(start_); }  // valid until the next change
     size_t size() const { return bytes_.size() - start_; }
     bool empty() const { return size() == 0; }
-    size_t memory() const { return bytes_.capacity(); }
+    size_t memory() const { return bytes_.size(); }  // what is only set aside for more takes none yet
 
     void append(std::string_view more) {
         if (start_ > size() || (start_ > 0 && size() <= moved_bytes)) {
@@ -36,6 +36,9 @@ public:
         if (count >= size()) return clear();
         start_ += count;
         searched_ = 0;
+        if (start_ <= std::max(size(), moved_bytes)) return;
+        bytes_ = std::string(view());
+        start_ = 0;
     }
 
     // The same, with those bytes as the text. A long one that is all there is gets moved, not copied.

@@ -139,6 +139,7 @@ struct chan {
 
     // What its address takes from the others (chan_share.h)
     std::shared_ptr<chan_caller> caller;  // who has called, or made us call; null when nobody has caused it
+    std::shared_ptr<chan_caller> proxy;   // whose connection it is, while the caller is one of that proxy's visitors
     size_t counted_bytes = 0;             // of the output, in his account
     int64_t written_bytes = 0;            // to the socket
     int64_t taken_bytes = 0;              // by the peer, as of the latest time that he took some

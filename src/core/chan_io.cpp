@@ -118,7 +118,9 @@ void chan_write(chan& c) {
 }
 
 void chan_close_if_over(chan& c) {
-    if (!c.is_open() || c.sending() || !closes_when_drained(c)) return;
+    if (!c.is_open() || c.sending()) return;
+    if (!c.head && !c.on_drained) chan_give_back_to_proxy(c);
+    if (!closes_when_drained(c)) return;
     dmsg("Closing as not keepalive\n");
     chan_do_close(c);
 }

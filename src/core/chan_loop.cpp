@@ -25,13 +25,13 @@ std::vector<int> due_ids;
 struct waiter {
     int id;
     std::shared_ptr<chan_caller> caller;
-    bool is_proxys;
+    bool is_shared;
 };
 
 // Those who wait for their turn, in the order in which they came: to have their input served, or their request.
 std::vector<waiter> inputs, requests;
 int64_t share_end_ms = 0, stage_end_ms = 0;
-bool is_one_callers = false;  // all that the pass serves now, so that nobody needs to wait for another
+const chan_caller* only_caller = nullptr;  // of all that the pass serves now, so that he needs to wait for nobody
 
 bool wants_write(const chan& c) {
     if (c.connecting) return true;
@@ -90,13 +90,13 @@ void serve(chan& c, bool read, bool write) {
 
 void wait_for_turn(chan& c, std::vector<waiter>& line) {
     if (!c.listed || std::exchange(c.in_turn, true)) return;
-    line.push_back({c.id, c.caller, c.head && c.head->through_proxy});
+    line.push_back({c.id, c.caller, chan_is_shared(c)});
     if (c.caller) c.caller->waiting++;
 }
 
-// Behind a proxy many have one address, and need not wait for each other.
+// Those who share an account need not wait for each other.
 bool must_read_first(const waiter& each) {
-    return each.caller && !each.is_proxys && chan_must_read_first(*each.caller);
+    return each.caller && !each.is_shared && chan_must_read_first(*each.caller);
 }
 
 // Each that waits counts as a millisecond, so that a new address cannot have many served before it has used anything.
@@ -153,22 +153,22 @@ void serve_ready(const fd_event& event, chan* c, time_t now) {
     }
 }
 
-// Their records stay until the pass is over.
-bool have_one_caller(std::span<chan* const> channels) {
+// Null when there are several. Their records stay until the pass is over.
+const chan_caller* only_caller_of(std::span<chan* const> channels) {
     const chan_caller* first = nullptr;
     for (const chan* c : channels) {
         if (!c || !c->caller) continue;
-        if (first && c->caller.get() != first) return false;
+        if (first && c->caller.get() != first) return nullptr;
         first = c->caller.get();
     }
-    return true;
+    return first;
 }
 
 void serve_events(std::span<const fd_event> events) {
     static std::vector<chan*> owners;
     owners.clear();
     for (const fd_event& event : events) owners.push_back(chan_find(event.owner));
-    is_one_callers = have_one_caller(owners);
+    only_caller = only_caller_of(owners);
     const time_t now = time_now();
     for (size_t i = 0; i < events.size(); i++) serve_ready(events[i], owners[i], now);
 }
@@ -181,7 +181,7 @@ void serve_due() {
     round.clear();
     for (int id : ids) round.push_back(chan_find(id));
     ids.clear();
-    is_one_callers = have_one_caller(round);
+    only_caller = only_caller_of(round);
     for (chan* c : round) {
         if (!c || !c->listed || !std::exchange(c->due, false) || !c->is_open() || c->connecting) continue;
         c->read_again = c->read_again && may_read_now(*c);
@@ -228,7 +228,7 @@ bool tcp_waitchans(int wait_ms) {
     begin_stage();
     serve_events(events);
     serve_due();
-    is_one_callers = false;
+    only_caller = nullptr;
     // After something long, those who came meanwhile must be in line first.
     if (had_requests || !stage_is_over()) serve_turns(requests, serve_request);
     serve_turns(inputs, serve_input);
@@ -259,7 +259,7 @@ bool chan_share_is_over() {
 
 bool chan_request_waits(chan& c) {
     if (!takes_turns(c)) return false;
-    if (is_one_callers && requests.empty() && !stage_is_over() && !chan_must_read_first(c)) return false;
+    if (c.caller.get() == only_caller && requests.empty() && !stage_is_over() && !chan_must_read_first(c)) return false;
     kalto_set_cmd("");  // what it takes is logged with its turn
     wait_for_turn(c, requests);
     return true;

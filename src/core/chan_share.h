@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
 
 struct chan;
 
@@ -20,8 +21,15 @@ struct chan_caller {
     size_t unread_bytes = 0;  // in the output of all his connections
 };
 
-std::shared_ptr<chan_caller> chan_caller_at(uint32_t address);
+std::shared_ptr<chan_caller> chan_caller_at(const std::string& address);
+std::shared_ptr<chan_caller> chan_caller_at(uint32_t address);       // in network order
 void chan_set_caller(chan& c, std::shared_ptr<chan_caller> caller);  // null: nobody's
+
+// A proxy on this machine sends the requests of many over the connections that it keeps. From a request's head until
+// its answer has gone, its connection is the visitor's whom that names (visitor.h). Then it is the proxy's again.
+void chan_lend_to_visitor(chan& c);  // when a head has come
+void chan_give_back_to_proxy(chan& c);
+bool chan_is_shared(const chan& c);  // the request comes from another proxy, whose visitors have one account
 
 // While it lives, the time goes to that account, and so does what is opened. What a charge within it takes is not
 // counted twice.
@@ -43,17 +51,18 @@ std::shared_ptr<chan_caller> chan_payer();  // of the innermost charge that runs
 
 void chan_count_output(chan& c);  // after every change of c.output
 void chan_drop_output(chan& c);   // which will not go any more
-// After bytes have come. When the requests and texts that have not come to their end take too much memory, the largest
-// of the address that has most of it are ended.
+// After bytes have come. When the requests and texts that have not come to their end take more than this room, some of
+// the address that has most are ended: those that have stopped, then those of which the least has come.
 void chan_count_input(size_t count);
+size_t chan_unfinished_room();  // a quarter of the machine's memory, or 256 MB if that is more
 // True while all together have left too much unread, and this one's address a good part of it: until it reads, it is
 // sent nothing new.
 bool chan_must_read_first(const chan_caller& caller);
 bool chan_must_read_first(const chan& c);
 bool chan_is_deaf(const chan& c);  // and this connection has taken nothing for some seconds
 
-// Of connections that take all places of some kind, the one that goes for a newcomer, who may be null: the longest
-// silent one of the address that has most. Null when nobody has two.
+// Of connections that take all places of some kind, the one that goes for a newcomer, who may be null: of the address
+// that has most, the longest silent one that a browser only keeps, or else of all. Null when nobody has two.
 chan* chan_to_give_up(std::span<chan* const> among, const chan_caller* newcomer);
 // Frees such ones while more places are taken than that.
 void chan_make_room(int places, const chan_caller* newcomer);

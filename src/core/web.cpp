@@ -4,6 +4,7 @@
 
 #include "base/emsg.h"
 #include "core/chan_loop.h"
+#include "core/chan_share.h"
 #include "core/ini.h"
 #include "core/kalto.h"
 
@@ -61,6 +62,7 @@ bool web_headers(chan& c) {
     }
     c.keep_alive = h.keep_alive;
     c.chunks = {};
+    chan_lend_to_visitor(c);
     return true;
 }
 
@@ -83,6 +85,7 @@ bool take_body(chan& c) {
 }
 
 void dispatch(chan& c) {
+    const chan_charge charge(&c);  // the head may have told who pays after the callback had begun
     c.dispatching = true;
     c.on_request(c);
     c.dispatching = false;

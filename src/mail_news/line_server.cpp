@@ -146,7 +146,7 @@ bool incoming_text::add(chan& c, std::string_view line) {
         std::string().swap(text);
     else
         text.append(line).append("\n");
-    c.gathered_bytes = text.capacity();
+    c.gathered_bytes = text.size();
     return true;
 }
 

@@ -1,5 +1,7 @@
 // kalto_main.cpp: the entry of parlevosvr. It reads the options from left to right; a tool does its job and ends the
 // process, and when there were only switches the process becomes the server.
+#include <sys/resource.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -270,6 +272,16 @@ void log_arguments() {
     }
 }
 
+// Files that are open for long have numbers above those that sockets need (base/safe_file.cpp): one for each download,
+// and a few for each search. Only root may go beyond the second limit.
+void allow_many_open_files() {
+    constexpr rlim_t wanted = 4096;
+    rlimit files;
+    if (getrlimit(RLIMIT_NOFILE, &files) != 0 || files.rlim_cur >= wanted) return;
+    const rlimit all = {wanted, std::max(files.rlim_max, wanted)}, allowed = {files.rlim_max, files.rlim_max};
+    if (setrlimit(RLIMIT_NOFILE, &all) != 0) setrlimit(RLIMIT_NOFILE, &allowed);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -281,6 +293,7 @@ int main(int argc, char** argv) {
     ini_set_ini_default("parlevosvr.ini");
     run_options(args(command_line).subspan(1));
 
+    allow_many_open_files();
     printf("Starting %s ...\n", kalto_build_info().c_str());
     if (!kalto_init(do_detach)) return 1;
     log_arguments();

@@ -14,6 +14,7 @@
 #include "base/safe.h"
 #include "core/chan.h"
 #include "core/ini.h"
+#include "core/visitor.h"
 #include "discussions/sub.h"
 #include "users/friends.h"
 #include "users/loggedin_news.h"

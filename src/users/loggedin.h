@@ -136,7 +136,7 @@ loggedin_entry* loggedin_who_gives_way(const std::vector<loggedin_entry*>& holde
                                        bool (*is_at_work)(const loggedin_entry&));
 void loggedin_put_out(loggedin_entry& entry);  // to come back he has to log in
 
-std::string loggedin_address(const loggedin_entry& entry);  // visitor_address (user_login.h) of his last request
+std::string loggedin_address(const loggedin_entry& entry);  // visitor_address (core/visitor.h) of his last request
 
 bool user_check_token(int hid, int uid, int token);  // of a session in memory
 // The session of that token, brought back from its image if need be. One for which `admits` is false is neither

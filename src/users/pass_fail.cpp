@@ -7,7 +7,7 @@
 #include "base/lib_text.h"
 #include "base/lib_time.h"
 #include "core/chan.h"
-#include "core/tcplib.h"
+#include "core/visitor.h"
 #include "users/user_login.h"
 #include "web/lang.h"
 #include "web/request.h"
@@ -83,21 +83,6 @@ void count_failure(std::string_view address, std::string_view name, int share) {
     if (pairs > max_pairs) forget_quietest_addresses(address);
 }
 
-// What a proxy names, if it is an address; of an IPv6 one only the network, since each has addresses without end. It
-// comes in its short form, and may have lost its end.
-std::string named_network(std::string_view named) {
-    constexpr std::string_view ipv4_within = "::ffff:";
-    constexpr size_t network_groups = 4;
-    if (named.starts_with(ipv4_within)) named.remove_prefix(ipv4_within.size());
-    if (isip(named)) return std::string(named);
-    const bool is_ipv6 =
-        std::ranges::count(named, ':') > 1 && named.find_first_not_of("0123456789abcdef:") == named.npos;
-    if (!is_ipv6) return "";
-    std::vector<std::string> groups = token_split(named.substr(0, named.find("::")), ":");
-    groups.resize(std::min(groups.size(), network_groups));
-    return str_join(groups, ":") + "::";
-}
-
 std::string named_by_proxy(const chan& c) {
     return c.head ? c.head->forwarded_for : "";
 }
@@ -116,12 +101,6 @@ bool pass_fail_add(std::string_view origin, std::string_view name) {
     count_failure(origin, name, 1);
     if (proxy.found) count_failure(proxy.before, name, proxy_share);
     return true;
-}
-
-// A proxy elsewhere cannot be told from somebody who names a new address each time.
-std::string visitor_address(const std::string& caller, std::string_view named) {
-    const std::string network = caller.starts_with("127.") ? named_network(named) : "";
-    return network.empty() ? caller : network;
 }
 
 std::string pass_fail_address(chan& c) {

@@ -49,10 +49,7 @@ bool user_is_banned(const Uinf& user);               // external programs decide
 
 // ---- Failures, by origin and name in any case. After ten, each within ten minutes of the last, that pair is refused.
 
-// Where a visitor is: behind a proxy on this machine, the address that it names (forwarded_for in core/head.h), and of
-// an IPv6 one the network.
-std::string visitor_address(const std::string& caller, std::string_view named);
-std::string pass_fail_address(chan& c);  // of who sends this request
+std::string pass_fail_address(chan& c);  // of who sends this request (visitor_address in core/visitor.h)
 std::string pass_fail_origin(chan& c);   // the same, and behind a proxy elsewhere " " and the one that it names
 refusal user_pass_failed_recently(chan& c, std::string_view name);
 bool pass_fail_recent(std::string_view origin, std::string_view name);  // asking prolongs a block

@@ -166,9 +166,8 @@ bool queue_message(chan& c, std::string& head, std::string_view body, const char
 void queue_reply(chan& c, std::string& head, std::string_view body, const char* sender) {
     cur.reply.sent = true;
     if (c.head && c.head->head_only) body = {};
-    // A proxy's visitors are served all the same, but nothing that it would have to leave unread.
-    if (body.size() > proxy_unread_bytes && c.head && c.head->through_proxy && chan_must_read_first(c))
-        return chan_do_close(c);
+    // Those who share an account are served all the same, but nothing that their proxy would have to leave unread.
+    if (body.size() > proxy_unread_bytes && chan_is_shared(c) && chan_must_read_first(c)) return chan_do_close(c);
     if (!queue_message(c, head, body, sender)) chan_do_close(c);
 }
 

@@ -1,6 +1,7 @@
 #include "base/safe_file.h"
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -146,6 +147,23 @@ TEST(SafeFile, PositionedReadsNoticeAFileThatIsCutShort) {
     EXPECT_EQ(file.read_up_to(99), "");
     EXPECT_TRUE(file.close());
     EXPECT_EQ(file.append("x"), std::nullopt);
+    EXPECT_EQ(dir.log("error"), "");
+}
+
+TEST(SafeFile, ManyOpenFilesLeaveTheNumbersBelow1024ToSocketsIfTheyMay) {
+    data_dir dir;
+    write_file(dir / "a", "text");
+    for (const rlim_t limit : {1024, 1100}) {
+        rlimit usual;
+        getrlimit(RLIMIT_NOFILE, &usual);
+        const rlimit soft = {limit, usual.rlim_max};
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &soft), 0);
+        std::vector<disk_file> open;
+        for (int i = 0; i < 70; i++) open.emplace_back(dir / "a", open_for::reading);
+        for (const disk_file& file : open) EXPECT_EQ(file.read_up_to(0), "text");
+        EXPECT_EQ(open.back().fd() >= 1024, limit > 1024);
+        EXPECT_TRUE(fcntl(open.back().fd(), F_GETFD) & FD_CLOEXEC);
+    }
     EXPECT_EQ(dir.log("error"), "");
 }
 

@@ -235,23 +235,97 @@ TEST_F(Channels, TooMuchInputEndsAnyProtocolWithItsCloseCallback) {
     EXPECT_TRUE(run_until([] { return closes == 1; }));
 }
 
-TEST_F(Channels, TheLargestUnfinishedInputOfWhoeverHasMostIsEnded) {
-    constexpr size_t megabyte = 1 << 20;
-    const auto link_with = [&](uint32_t address, size_t megabytes) {
+TEST_F(Channels, OfTooMuchUnfinishedInputWhatHasStoppedGoesFirstThenWhatHasComeLeastFar) {
+    const size_t part = chan_unfinished_room() / 256, often = 16 << 20;
+    const auto link_with = [&](uint32_t address, size_t parts) {
         link each = accept_link();
         chan_set_caller(each.c, chan_caller_at(address));
-        each.c.gathered_bytes = megabytes * megabyte;
+        each.c.gathered_bytes = parts * part;
         return each;
     };
-    const link one = link_with(1, 110), larger = link_with(2, 80), smaller = link_with(2, 40), third = link_with(3, 20);
-    chan_count_input(megabyte);
+    const link other = link_with(1, 100), far = link_with(2, 70), early = link_with(2, 40), silent = link_with(2, 20);
+    silent.c.last_read -= 60;
+    chan_count_input(1);
     EXPECT_EQ(closes, 0);  // it looks only now and then
-    chan_count_input(16 * megabyte);
+    chan_count_input(often);
     EXPECT_EQ(closes, 0);
-    third.c.gathered_bytes *= 2;
-    chan_count_input(16 * megabyte);
+    const link third = link_with(3, 30);
+    chan_count_input(often);
     EXPECT_EQ(closes, 1);
-    EXPECT_FALSE(larger.c.is_open());
+    EXPECT_FALSE(silent.c.is_open());
+    third.c.gathered_bytes += 20 * part;
+    chan_count_input(often);
+    EXPECT_EQ(closes, 2);
+    EXPECT_FALSE(early.c.is_open());
+}
+
+TEST_F(Channels, WhatABrowserOnlyKeepsGivesUpItsPlaceFirst) {
+    std::vector<chan*> his;
+    const auto add = [&](chan_type type, int silent_s) -> chan& {
+        chan& c = accept_link(type).c;
+        chan_set_caller(c, chan_caller_at(1));
+        c.last_activity -= silent_s;
+        his.push_back(&c);
+        return c;
+    };
+    add(chan_type::http, 1);
+    add(chan_type::http, 2);
+    add(chan_type::nntp, 3);
+    add(chan_type::http, 4).update_listener = true;
+    add(chan_type::http, 5).client = true;
+    chan& uploading = add(chan_type::http, 6);
+    uploading.head.emplace();
+    add(chan_type::http, 7).framed = true;
+    std::vector<time_t> silent_s;
+    while (const chan* c = chan_to_give_up(his, nullptr)) {
+        silent_s.push_back(c->last_read - c->last_activity);
+        std::erase(his, c);
+    }
+    EXPECT_EQ(silent_s, (std::vector<time_t>{2, 1, 6, 5, 4, 3}));  // and nobody loses his only one
+}
+
+TEST_F(Channels, AProxysConnectionIsTheVisitorsFromHisHeadUntilHisAnswerHasGone) {
+    static std::shared_ptr<chan_caller> payer;
+    static const std::string reply(20'000'000, 'x');
+    const auto proxy = chan_caller_at("127.0.0.1");
+    auto [c, peer] = accept_link(chan_type::http);
+    chan_set_caller(c, proxy);
+    c.on_read = web_read;
+    c.on_request = [](chan& served) {
+        payer = chan_payer();
+        chan_send(served, served.head->post ? reply : "ok");
+    };
+    const auto ask = [&](const std::string& lines) {
+        peer.send(get_request("/", "Connection: keep-alive\r\n" + lines));
+        EXPECT_EQ(receive(peer, 2), "ok");
+        EXPECT_EQ(c.caller, proxy);
+        return payer;
+    };
+    const struct {
+        const char *calls_from, *lines, *pays;
+    } cases[] = {
+        {"127.0.0.1", "X-Forwarded-For: 203.0.113.5\r\n", "203.0.113.5"},
+        {"127.0.0.1", "X-Forwarded-For: 2001:db8:1:2:3:4:5:6\r\n", "2001:db8:1:2::"},
+        {"127.0.0.1", "", "127.0.0.1"},
+        {"127.0.0.1", "Via: 1.1 proxy\r\n", "127.0.0.1"},
+        {"198.51.100.7", "X-Forwarded-For: 203.0.113.5\r\n", "127.0.0.1"},  // not believed
+    };
+    for (const auto& each : cases) {
+        c.remote_ip = each.calls_from;
+        EXPECT_EQ(ask(each.lines), chan_caller_at(each.pays)) << each.calls_from << " " << each.lines;
+    }
+
+    c.remote_ip = "127.0.0.1";
+    peer.send(post_request("/", "", "Connection: keep-alive\r\nX-Forwarded-For: 203.0.113.9\r\n"));
+    const auto visitor = chan_caller_at("203.0.113.9");
+    ASSERT_TRUE(run_until([&] { return payer == visitor && !c.head; }));
+    EXPECT_GT(visitor->unread_bytes, 0u);
+    EXPECT_EQ(proxy->unread_bytes, 0u);
+    EXPECT_EQ(c.caller, visitor);
+    EXPECT_EQ(receive(peer, reply.size()).size(), reply.size());
+    EXPECT_EQ(visitor->unread_bytes, 0u);
+    EXPECT_EQ(visitor->waiting + proxy->waiting, 0);
+    EXPECT_EQ(c.caller, proxy);
 }
 
 TEST_F(Channels, ARefusedConnectIsSeenAsFailedWithoutAnyOutput) {

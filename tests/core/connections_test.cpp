@@ -285,21 +285,25 @@ TEST(Connections, WhoHasTakenLeastIsServedNext) {
     server.write("tpl/slow.htm", repeated("||nothing||\\\n", 100'000));
     server.write("tpl/request_error.htm", repeated("||include||slow.htm||\\\n", 10));
     ASSERT_TRUE(server.start());
-    std::vector<connection> greedy;
-    for (int i = 0; i < 40; i++) {
-        greedy.push_back(connection::to(server.port, "127.0.0.2"));
-        greedy.back().send(get_request("/parlevo?cmd=nothing"));
+    for (const bool by_proxy : {false, true}) {  // which keeps one address for all
+        const auto ask = [&](const char* address, const std::string& target) {
+            connection peer = connection::to(server.port, by_proxy ? "127.0.0.2" : address);
+            peer.send(get_request(target, by_proxy ? std::string("X-Forwarded-For: ") + address + "\r\n" : ""));
+            return peer;
+        };
+        std::vector<connection> greedy;
+        for (int i = 0; i < 40; i++) greedy.push_back(ask("127.0.0.4", "/parlevo?cmd=nothing"));
+        EXPECT_EQ(undated(ask("127.0.0.3", "/blank.htm").read_all()), blank_reply());
+        int served_before = 0;
+        for (connection& each : greedy) {
+            each.patience = 0ms;
+            served_before += !each.read(1).empty();
+            each.patience = 30s;
+        }
+        EXPECT_LT(served_before, 20);
+        for (int i = 0; i < 30; i++) greedy.pop_back();  // their requests are not begun any more
+        for (connection& each : greedy) EXPECT_TRUE(contains(each.read_all(), "/1.1 200 OK"));
     }
-    EXPECT_EQ(answer_to(connection::to(server.port, "127.0.0.3"), blank_request), blank_reply());
-    int served_before = 0;
-    for (connection& each : greedy) {
-        each.patience = 0ms;
-        served_before += !each.read(1).empty();
-        each.patience = 30s;
-    }
-    EXPECT_LT(served_before, 20);
-    for (int i = 0; i < 30; i++) greedy.pop_back();  // their requests are not begun any more
-    for (connection& each : greedy) EXPECT_TRUE(contains(each.read_all(), "/1.1 200 OK"));
     EXPECT_EQ(server.stop(), 0);
 }
 

@@ -83,7 +83,12 @@ class Installer(PeerTest):
         with open(self.dist / "English.txt", "a") as release:
             release.write("S:A new phrase\n:A new phrase\n")
         self.ini.write_text(self.ini.read_text().replace("\nauto_login ", "\n#auto_login ").replace("\nport ", "\n#port "))
+        start = self.site / "parlevosvr_start"
+        as_new = start.read_text()
+        start.write_text(as_new.replace("ulimit -Sn 1024", "ulimit -n 1024"))  # as earlier versions have it
         self.upgrade("0")
+        self.assertIn("\nulimit -Sn 1024\n", as_new)
+        self.assertEqual(start.read_text(), as_new)
         for name in ("tpl/ok.htm", "css/parlevo.css", "smileys.txt", "old/0/tpl/Original/close.htm"):
             self.assertIn("edited", (self.site / name).read_text(), name)
         self.assertIn("Meins", (self.site / "lang/Deutsch(German).txt").read_text())
