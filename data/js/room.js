@@ -18,7 +18,7 @@
     const link = answer.getElementById("next"), settled = link.dataset.settled.split(" ");
     next = link.getAttribute("href");
     for (const row of waiting) if (settled.includes(row.dataset.line)) row.remove();
-    show(parlevo.all("#lines > [data-line]", answer));
+    show([...parlevo.all(".notice", answer), ...parlevo.all("#lines > [data-line]", answer)]);  // it says that some are missing
     while (lines.childElementCount > keptLines) lines.firstElementChild.remove();
   }
 
