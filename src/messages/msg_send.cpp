@@ -445,10 +445,14 @@ void take_host_answer(const std::shared_ptr<send_run>& run, const web_result& re
     run->unanswered--;
     if (has_asker(*run)) {
         wait_command_results(run->chan_id, result.arg, result.ok, result.final, result.text);
-    } else if (run->chan_id || run->is_background) {  // else its time is over: he has been told that it has failed
+    } else if (run->chan_id) {  // what has failed he will try again
+        const lang_scope language(run->language);
+        run->targets[result.arg].result = msg_host_result(
+            {.ok = result.ok, .final = result.final, .arg = result.arg, .text = std::string(result.text)});
+        end_unheard(*run);
+    } else if (run->is_background) {  // else its time is over, and he knows
         run->targets[result.arg].result = background_result(*run, run->targets[result.arg], result);
         end_background(run);
-        end_unheard(*run);
     }
     if (std::exchange(run->is_held, false)) send_in_turns(run);
 }

@@ -307,6 +307,7 @@ class Asleep(BrowserTest):
         bob.see("Coffee at ten?")
         ann.script("window.wake()")
         ann.see("Some lines are missing here.")
+        ann.shot("asleep")
         say(bob, "It was good")
         ann.see("It was good")
         self.assertNotIn("Coffee", ann.text())
