@@ -152,8 +152,8 @@ function RefreshArticles() {
 
   // ---- Sounds
 
-  // One for all, and loaded before it is due: a browser loads none in a background tab, and then plays all at once when he
-  // comes back.
+  // One for all, and loaded before it is due: a browser loads none in a background tab, and plays all that it owes at once
+  // when he comes back.
   const bell = new Audio();
   const rung = new Set();  // here or in another of his tabs
 

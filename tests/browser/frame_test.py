@@ -116,11 +116,10 @@ window.heard = 0;
 const { play } = Audio.prototype;
 Audio.prototype.play = function () { return play.call(this).then(() => { window.heard++; }); };
 window.Audio = class extends Audio { play() { return document.hidden ? new Promise(() => {}) : super.play(); } };"""
-
-
 KEEP_NOTICES = """
 window.notices = "";
-new MutationObserver((changes) => changes.forEach((change) => change.addedNodes.forEach((line) => (notices += line.textContent))))
+const keep = (line) => (window.notices += line.textContent);
+new MutationObserver((changes) => changes.forEach((change) => change.addedNodes.forEach(keep)))
   .observe(document.querySelector(".toasts"), {childList: true});"""
 
 
@@ -177,7 +176,8 @@ class WideOnly(BrowserTest):
             tab.menu.find("#friends .face.online")
             eventually(lambda: "Bob" in tab.menu.script("return window.notices"), "A tab has no notice")
             tab.see("1 new")
-        self.assertLess(sum(tab.menu.script("return window.heard") for tab in tabs), len(tabs))  # the first tells the others
+        heard = sum(tab.menu.script("return window.heard") for tab in tabs)
+        self.assertLess(heard, len(tabs), "The first to ring does not tell the others")
 
     def test_news_arrive_and_leave_what_is_being_typed_alone(self):
         (self.server.dir / "tpl/live.htm").write_text(LIVE_PAGE)
