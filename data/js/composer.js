@@ -45,7 +45,20 @@
     const body = new FormData(form, submitter);
     body.delete(picker.name);
     [...files].forEach((file, n) => body.append(picker.name + (n ? n + 1 : ""), file));
+    body.set("mark", markOf(body));
     return body;
+  }
+
+  // Of a try that seems to have failed only the answer may have been lost. The next one has the same mark, by which the
+  // server knows it, and does it once; unless something has been changed. A new login changes nothing but the token.
+  let mark, marked;
+
+  function markOf(body) {
+    const known = (value) => (value instanceof File ? [value.name, value.size, value.lastModified] : value);
+    const content = JSON.stringify([...body].map(([name, value]) => name !== "tok" && [name, known(value)]));
+    if (content !== marked) mark = 1 + Math.floor(Math.random() * (2 ** 31 - 1));
+    marked = content;
+    return mark;
   }
 
   // Success is a redirect to the address in data-next. A failure is the composer again, with the reason.

@@ -63,7 +63,8 @@ function RefreshArticles() {
     for (const news of all("#places [data-place=rooms] .news")) news.hidden = Boolean(gid);
     for (const link of all("#open-talks a")) link.hidden = link.dataset.talk === tid?.value;
     const unread = document.querySelector("#places .count")?.firstChild.textContent;
-    const titles = new Set([page()?.title, siteTitle].filter(Boolean));
+    const call = document.querySelector("#requests p")?.textContent;
+    const titles = new Set([call, page()?.title, siteTitle].filter(Boolean));
     document.title = (unread ? `(${unread}) ` : "") + [...titles].join(" – ");
   }
 
@@ -74,6 +75,7 @@ function RefreshArticles() {
     if (!fresh || askedAt !== menuAskedAt) return;
     for (const region of all("#site, #places, #open-talks, #friends, #myself, .me:not([open]) .sheet")) renew(region, fresh);
     given.sound = fresh.body.dataset.sound ?? "";
+    loadSound();
     showPlace();
   }
 
@@ -148,6 +150,44 @@ function RefreshArticles() {
     renewMenu();
   }
 
+  // ---- Sounds
+
+  // One for all, and loaded before it is due: a browser loads none in a background tab, and plays all that it owes at once
+  // when he comes back.
+  const bell = new Audio();
+  const rung = new Set();  // here or in another of his tabs
+
+  function loadSound() {
+    if (given.sound && bell.getAttribute("src") !== given.sound) bell.src = given.sound;
+  }
+
+  async function ring(reason) {
+    if (!given.sound || rung.has(reason)) return;
+    rung.add(reason);
+    if (bell.error) bell.load();
+    await bell.play();
+    otherTabs.postMessage({ reason });
+  }
+
+  const ringIfAllowed = (reason) => ring(reason).catch(() => {});  // a browser may forbid it
+
+  document.addEventListener("parlevo:request", ({ detail: request }) => {
+    showPlace();
+    if (request) ringIfAllowed("request " + request);
+    else rung.clear();  // the same may ask again
+  });
+
+  // ---- His other tabs
+
+  // The server tells most news only once, to whichever tab asks first. That one tells the others, which tell nobody.
+  let otherTabs = null;
+
+  function findOtherTabs() {
+    otherTabs?.close();
+    otherTabs = new BroadcastChannel("parlevo." + tokenIn(given.self));  // those of this session
+    otherTabs.addEventListener("message", ({ data }) => (data.reason ? rung.add(data.reason) : follow(data)));
+  }
+
   // ---- News
 
   let known = { unread: "", lastMessage: Number(given.lastMessage) };
@@ -172,10 +212,17 @@ function RefreshArticles() {
     known = { unread, lastMessage: Number(lastMessage) };
 
     document.dispatchEvent(new CustomEvent("parlevo:poll", { detail: answer }));
+    if (arrived) ringIfAllowed("message " + lastMessage);
+    const toldOnce = kinds.filter((kind) => kind !== "messages");
+    if (toldOnce.length > 0) otherTabs.postMessage({ kinds: toldOnce, notices });
+    if (kinds.length > 0) follow({ kinds, notices });
+    else if (Date.now() - menuAskedAt > menuAgeMs) renewMenu();
+  }
+
+  function follow({ kinds, notices }) {
     notices.forEach(toast);
-    if (arrived && given.sound) new Audio(given.sound).play().catch(() => {});  // a browser may forbid it
-    if (kinds.length > 0) page()?.dispatchEvent(new CustomEvent("parlevo:news", { detail: kinds }));
-    if (kinds.length > 0 || Date.now() - menuAskedAt > menuAgeMs) renewMenu();
+    page()?.dispatchEvent(new CustomEvent("parlevo:news", { detail: kinds }));
+    renewMenu();
   }
 
   function bringMissingPage() {
@@ -239,6 +286,7 @@ function RefreshArticles() {
       for (const attribute of element.attributes)
         if (attribute.name !== "src" && attribute.value.includes(old)) attribute.value = attribute.value.replaceAll(old, now);
     history.replaceState(JSON.parse(JSON.stringify(history.state).replaceAll(old, now)), "");
+    findOtherTabs();
     askedAgain();
     return true;
   }
@@ -276,6 +324,8 @@ function RefreshArticles() {
   });
 
   window.name = given.name;
+  loadSound();
+  findOtherTabs();
   stage.addEventListener("load", pageLoaded);
   if (page()?.readyState === "complete") pageLoaded();
   poll();

@@ -10,14 +10,18 @@ window.openTalks = new Map();
   let answered = null;  // until a poll comes without it: one that was on its way may bring it again
   const key = (form) => (form ? form.elements.hid.value + ":" + form.elements.tid.value : "");
 
+  // The frame rings for a new one, and has it in its title.
+  function show(request) {
+    requests.replaceChildren(...(request ? [request] : []));
+    document.dispatchEvent(new CustomEvent("parlevo:request", { detail: key(request) }));
+  }
+
   document.addEventListener("parlevo:poll", ({ detail: answer }) => {
     const request = answer.getElementById("request");
     if (key(request) === answered) return;
     answered = null;
     if (key(request) === key(requests.firstElementChild)) return;
-    requests.replaceChildren(...(request ? [request] : []));
-    const { sound } = document.body.dataset;
-    if (request && sound) new Audio(sound).play().catch(() => {});  // a browser may forbid it
+    show(request);
   });
 
   requests.addEventListener("submit", async (event) => {
@@ -26,7 +30,7 @@ window.openTalks = new Map();
     const answer = await parlevo.fetchPage(form.action, { method: "POST", body }).catch(() => null);
     if (!answer) return;  // the poll reports a lost connection
     answered = key(form);
-    form.remove();
+    show(null);
     if (body.get("cmd") === "cmd_request_accept") parlevo.showIn(stage.contentWindow, form.dataset.source);
   });
 })();

@@ -18,7 +18,8 @@
     const link = answer.getElementById("next"), settled = link.dataset.settled.split(" ");
     next = link.getAttribute("href");
     for (const row of waiting) if (settled.includes(row.dataset.line)) row.remove();
-    show(parlevo.all("#lines > [data-line]", answer));
+    const missing = parlevo.all(".notice", answer);  // it says that there are lines before these
+    show([...missing, ...parlevo.all("#lines > [data-line]", answer)]);
     while (lines.childElementCount > keptLines) lines.firstElementChild.remove();
   }
 

@@ -60,33 +60,51 @@ struct list_row {
     std::optional<idx_item> line;  // nothing: the room's introduction
 };
 
-// A page that keeps the lines it has must not miss any, however many were said between two of its polls.
-size_t row_limit() {
-    const int limit = std::clamp(ini_get_int(setting::chat_messages), 0, max_rows);
-    return form_def("catch_up") && form_find_int("chat_from") > 0 ? std::max(limit, catch_up_rows) : limit;
+struct row_list {
+    std::vector<list_row> rows;  // newest first
+    bool has_gap = false;        // between them and what the page has
+};
+
+// A page that keeps the lines it has must not miss any, however many were said between two of its polls, or it says so.
+bool is_catching_up() {
+    return form_def("catch_up") && form_find_int("chat_from") > 0;
 }
 
-// Newest first. The introduction stands between the lines from before he came and those since.
-std::vector<list_row> rows_to_show(int gid, const item_range& range, bool with_intro) {
+size_t row_limit() {
+    const int limit = std::clamp(ini_get_int(setting::chat_messages), 0, max_rows);
+    return is_catching_up() ? std::max(limit, catch_up_rows) : limit;
+}
+
+// The introduction stands between the lines from before he came and those since. A page that was asleep has left the
+// room meanwhile, and comes anew.
+row_list rows_to_show(int gid, const item_range& range, bool with_intro) {
     const int from = form_find_int("chat_from"), first = std::max({range.min, from, 1});
-    std::vector<list_row> rows;
-    if (first > range.max) return rows;
+    row_list list;
+    if (first > range.max) return list;
 
     const item_viewer viewer = cmd_item_viewer(gid);
     const int entry_mark = online_get_enter_point(gid, viewer.hid, viewer.uid);
     const time_t too_old = time_now() - ini_get_time(setting::chat_messages_from);
     const size_t limit = row_limit();
     bool intro_is_due = with_intro && from <= 0 && !group_get_intro(gid).empty();
-    for (int n = range.max; n >= first && rows.size() < limit; n--) {
-        if (n <= entry_mark && std::exchange(intro_is_due, false)) rows.push_back({n, {}});
-        std::optional<idx_item> line = rows.size() < limit ? idx_read_item(gid, n) : std::nullopt;
+    int passed_over = 0;
+    for (int n = range.max; n >= first && !list.has_gap; n--) {
+        if (n <= entry_mark && list.rows.size() < limit && std::exchange(intro_is_due, false))
+            list.rows.push_back({n, {}});
+        if (list.rows.size() >= limit && !is_catching_up()) break;
+        std::optional<idx_item> line = idx_read_item(gid, n);
         if (!line) continue;
-        if (n <= entry_mark && line->date <= too_old) break;  // and so are all before it
-        if (item_can_see(viewer, *line) &&
-            !cmd_is_ignoring_user(gid, viewer.hid, viewer.uid, line->from_hid, line->from_uid))
-            rows.push_back({n, std::move(line)});
+        // And so are all before it.
+        const bool is_left_out = list.rows.size() >= limit || (n <= entry_mark && line->date <= too_old);
+        if (is_left_out && !is_catching_up()) break;
+        const bool is_for_him = item_can_see(viewer, *line) &&
+                                !cmd_is_ignoring_user(gid, viewer.hid, viewer.uid, line->from_hid, line->from_uid);
+        if (is_left_out)
+            list.has_gap = is_for_him || ++passed_over == catch_up_rows;
+        else if (is_for_him)
+            list.rows.push_back({n, std::move(line)});
     }
-    return rows;
+    return list;
 }
 
 // ---- The variables of a row
@@ -238,7 +256,7 @@ void cmd_chat_items_cb() {
     const std::optional<item_range> range = group_getrange(host_id(), gid);
     if (!range) return;
     const bool as_lines = c.client && c.client_version >= version_24c();
-    const std::vector<list_row> rows = rows_to_show(gid, *range, !as_lines);
+    const auto [rows, has_gap] = rows_to_show(gid, *range, !as_lines);
     for (auto row = rows.rbegin(); row != rows.rend(); ++row) {
         if (as_lines)
             hprint(give_chat_msg(c, gid, *row->line));
@@ -247,6 +265,7 @@ void cmd_chat_items_cb() {
     }
     chat_set_refresh_ref("next_ref", gid, range->max + 1);
     tpl_set_on("no_items", rows.empty());
+    tpl_set_on("has_gap", has_gap);
 }
 
 void chat_set_refresh_ref(std::string_view variable, int gid, int from) {

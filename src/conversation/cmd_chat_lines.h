@@ -20,8 +20,8 @@ std::string cmd_chat_get_subject(const chan& c, int gid, const idx_item& line);
 std::string give_chat_msg(const chan& c, int gid, const idx_item& line);  // for a desktop client from 2.4c on
 std::string chat_line_time(const idx_item& line);                         // of day, for the current reader
 
-// A row callback: the last lines of the room "gid" from "chat_from" on, oldest first. Sets next_ref and no_items.
-// For a desktop client from 2.4c on it writes them itself.
+// A row callback: the last lines of the room "gid" from "chat_from" on, oldest first. Sets next_ref, no_items and
+// has_gap. For a desktop client from 2.4c on it writes them itself.
 void cmd_chat_items_cb();
 void chat_set_refresh_ref(std::string_view variable, int gid, int from);
 

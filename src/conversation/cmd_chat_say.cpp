@@ -8,7 +8,6 @@
 #include "conversation/cmd_chat.h"
 #include "conversation/cmd_chat_lines.h"
 #include "conversation/cmd_chat_push.h"
-#include "conversation/said_once.h"
 #include "core/chan.h"
 #include "discussion_pages/cmd_group_lib.h"
 #include "discussions/group.h"
@@ -25,6 +24,7 @@
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/sent_once.h"
 #include "web/tpl.h"
 
 namespace {
@@ -134,7 +134,7 @@ void cmd_chat_say(chan& c) {
     if (!chat_check(gid) || !chat_kind_check(gid)) return;
     if (!member_can_post(gid, cur.user.hid, cur.user.uid))
         return cmd_ok_lang(false, "You aren't allowed to post to this group");
-    if (said_already()) return answer_saying(c, {});
+    if (sent_already(c, cmd_chat_say)) return;
     const gdat& room = *group_local(gid);
     saying said = saying_from_form(room);
     if (gdat_is_encrypted(room) && !(said.params.is_encrypted && said.params.is_signed))
@@ -142,9 +142,8 @@ void cmd_chat_say(chan& c) {
     // Cut, nobody could decrypt it.
     if (said.body.size() > chat_body_max_bytes) return cmd_ok_lang(false, "The line is too long. Say it in several.");
     if (!cmd_attach_ok(said.file)) return;
-    const refusal why = store_lines(std::move(said));
-    if (!why) said_remember();
-    answer_saying(c, why);
+    if (const refusal why = store_lines(std::move(said))) return answer_saying(c, why);
+    sent_reply(c, [](chan& asker) { answer_saying(asker, {}); });
 }
 
 // ---- Moderating

@@ -8,7 +8,6 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "conversation/cmd_chat_push.h"
-#include "conversation/said_once.h"
 #include "conversation/talk.h"
 #include "core/chan.h"
 #include "hosts/host_request.h"
@@ -24,6 +23,7 @@
 #include "web/page_vars.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/sent_once.h"
 #include "web/tpl.h"
 
 namespace {
@@ -127,20 +127,24 @@ void cmd_talk_him(chan&) {
     tpl_show2("t_him.htm");
 }
 
-void cmd_talk_say(chan& c) {
-    if (form_value_specified("is_talk_show_typing")) keep_show_typing();
-    if (!talk_check(asked_talk())) return;
-    if (!c.client && talk_is_over_for(asked_talk(), cur.user.hid, cur.user.uid))
-        return cmd_ok_lang(false, "This talk is over.");
-    const int sequence = c.client ? form_find_int("this_id") : next_this_id();
-    if (!said_already() && talk_add(asked_talk(), cur.user.hid, cur.user.uid, sequence, typed("message")))
-        said_remember();
+void answer_saying(chan& c) {
     if (!c.client)
         cmd_talk_me(c);
     else if (form_value_specified("no_data_response"))
         cmd_ok(true, "OK");
     else
         cmd_talk_data(c);
+}
+
+void cmd_talk_say(chan& c) {
+    if (form_value_specified("is_talk_show_typing")) keep_show_typing();
+    if (!talk_check(asked_talk())) return;
+    if (!c.client && talk_is_over_for(asked_talk(), cur.user.hid, cur.user.uid))
+        return cmd_ok_lang(false, "This talk is over.");
+    if (sent_already(c, cmd_talk_say)) return;
+    const int sequence = c.client ? form_find_int("this_id") : next_this_id();
+    if (!talk_add(asked_talk(), cur.user.hid, cur.user.uid, sequence, typed("message"))) return answer_saying(c);
+    sent_reply(c, answer_saying);
 }
 
 void cmd_talk_saying(chan&) {

@@ -43,6 +43,7 @@
 #include "web/lang_date.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/sent_once.h"
 #include "web/tpl.h"
 
 namespace {
@@ -321,7 +322,7 @@ int draft_kind(int reply_to) {
     return -std::max(reply_to, 0) - 1;
 }
 
-void r_post_save_draft(const posting& post) {
+void r_post_save_draft(chan& c, const posting& post) {
     if (!local_check()) return;
     const gdat* group = group_local(post.gid);
     if (!group || !member_can_read(post.gid, cmd_cur_hid(), cmd_cur_uid()))
@@ -333,7 +334,7 @@ void r_post_save_draft(const posting& post) {
     draft.text = post.text;
     refusal why = cmd_parse_incoming_forwarded_attachments();
     if (!why) why = cmd_parse_incoming_attachments(draft);
-    if (!why) why = cmd_save_draft(std::move(draft));
+    if (!why) why = cmd_save_draft(c, std::move(draft));
     if (why) cmd_ok(false, cmd_echo(*why));
 }
 
@@ -362,15 +363,19 @@ void cmd_test_post(chan& c) {
 
 void r_post(chan& c) {
     if (form_find_int("num_copies") > 1 && ini_true(setting::testing)) return cmd_test_post(c);
+    if (sent_already(c, r_post)) return;
     const posting post = posting_from_form();
-    if (form_def("save_draft")) return r_post_save_draft(post);
+    if (form_def("save_draft")) return r_post_save_draft(c, post);
     if (!post_check(post.gid)) return;
     const post_result result = post_do(c, post);
     if (!result.stored) return cmd_ok(false, cmd_echo(str_trim(result.error)));
     delete_posted_draft();
-    if (!group_ischat(*group_local(post.gid))) return confirm(post, result.stored);
-    if (post.edit_item <= 0) cmd_push_gid(post.gid);
-    cmd_ok_lang(true, "Item Added to chat room");
+    const bool is_line = group_ischat(*group_local(post.gid));
+    if (is_line && post.edit_item <= 0) cmd_push_gid(post.gid);
+    sent_reply(c, [is_line, post = posting{post.gid, post.subject, "", post.reply_to, post.edit_item},
+                   stored = result.stored](chan&) {
+        is_line ? cmd_ok_lang(true, "Item Added to chat room") : confirm(post, stored);
+    });
 }
 
 const command_table commands{

@@ -36,4 +36,4 @@ void cmd_set_special_user(int kind, int hid, int id, std::string_view display);
 void cmd_user_show2(chan& c);  // the composer, filled from the request's fields
 
 // Stores it in place of the draft "draft_mid" and answers the request, unless it refuses.
-[[nodiscard]] refusal cmd_save_draft(umessage_parameters request);
+[[nodiscard]] refusal cmd_save_draft(chan& c, umessage_parameters request);

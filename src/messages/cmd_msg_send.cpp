@@ -18,6 +18,7 @@
 #include "web/lang.h"
 #include "web/reply.h"
 #include "web/request.h"
+#include "web/sent_once.h"
 #include "web/turns.h"
 
 namespace {
@@ -99,7 +100,7 @@ void finish_send(const umessage_parameters& request, const send_outcome& outcome
 
     umessage_result copy{delivery::online, ""};
     if (cmd_cur_local_uid() > 0) {
-        copy = umsg_keep_sent_copy(request, outcome.reached);
+        if (!outcome.is_repeated) copy = umsg_keep_sent_copy(request, outcome.reached);
         if (!copy)
             text +=
                 "\n" + lang_stringf("Your own copy could not be kept - %s", std::string(str_trim(copy.text)).c_str());
@@ -127,15 +128,27 @@ umessage_result store_for_sender(umessage_parameters& request, umsg_type type) {
     return umessage_addf5(request);
 }
 
-refusal send_later(umessage_parameters request) {
+// With "attachments" the draft is opened, for one more file.
+void confirm_stored(chan& c, const std::string& text, int mid) {
+    sent_reply(c, [text, mid](chan&) {
+        if (form_find("save_draft") == "attachments")
+            msg_answer(true, text, mid);
+        else
+            confirm(text);
+        if (cur.is_zelvik_client) hprintf("mid %d\r\n", mid);
+    });
+}
+
+refusal send_later(chan& c, umessage_parameters request) {
     request.reminder_time = msg_form_due_time();
     request.repeat = form_find_int("repeat");
     request.is_sent_reminder = true;
     if (refusal why = msg_reminder_check(request.reminder_time, request.repeat)) return why;
     const umessage_result stored = store_for_sender(request, umsg_type::reminder);
     if (!stored) return stored.text;
-    confirm(lang_stringf("The message will be sent: %s", msg_when(request.reminder_time).c_str()) + remove_old_draft());
-    if (cur.is_zelvik_client) hprintf("mid %d\r\n", stored.mid);
+    confirm_stored(
+        c, lang_stringf("The message will be sent: %s", msg_when(request.reminder_time).c_str()) + remove_old_draft(),
+        stored.mid);
     return {};
 }
 
@@ -150,13 +163,17 @@ refusal send_broadcast(chan& c, umessage_parameters request) {
     request.broadcast_type = broadcast_kind(kind);
     const umessage_result result = local_send_messagef(request);
     if (!result) return result.text;
+    sent_remember(sent_mark_of_request(), [text = result.text](chan&) { confirm(text); });
     cmd_change_in_turns(c, umsg_broadcast_turn, [text = result.text] { confirm(text); });
     return {};
 }
 
+void cmd_send_message(chan& c);
+
 refusal send_do(chan& c) {
     if (cmd_cur_uid() <= 0 || !user_can_use_instant_messages(cmd_cur_inf()))
         return lang_get("You may not use the instant message feature");
+    if (sent_already(c, cmd_send_message)) return {};
     address_short_reply();
     umessage_parameters request;
     if (refusal why = read_contents(request)) return why;
@@ -171,9 +188,9 @@ refusal send_do(chan& c) {
     const std::optional<recipient_list> recipients = cmd_parse_incoming_form_recipients();
     if (!recipients) return lang_get("Invalid recipient list");
     umsg_set_recipients(request, *recipients);
-    if (is_draft) return cmd_save_draft(std::move(request));
+    if (is_draft) return cmd_save_draft(c, std::move(request));
     if (refusal why = cmd_recipients_check(*recipients)) return why;
-    if (waits) return send_later(std::move(request));
+    if (waits) return send_later(c, std::move(request));
     cmd_deliver_messages(c, std::move(request), *recipients, finish_send);
     return {};
 }
@@ -189,14 +206,9 @@ const command_table commands{
 
 }  // namespace
 
-refusal cmd_save_draft(umessage_parameters request) {
+refusal cmd_save_draft(chan& c, umessage_parameters request) {
     const umessage_result stored = store_for_sender(request, umsg_type::draft);
     if (!stored) return lang_stringf("Message draft could not be saved - %s", stored.text.c_str());
-    const std::string text = lang_get("Draft message saved") + remove_old_draft();
-    if (form_find("save_draft") == "attachments")
-        msg_answer(true, text, stored.mid);
-    else
-        confirm(text);
-    if (cur.is_zelvik_client) hprintf("mid %d\r\n", stored.mid);
+    confirm_stored(c, lang_get("Draft message saved") + remove_old_draft(), stored.mid);
     return {};
 }

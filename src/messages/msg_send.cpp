@@ -29,6 +29,7 @@
 #include "web/chains.h"
 #include "web/cmd.h"
 #include "web/lang.h"
+#include "web/sent_once.h"
 
 namespace {
 
@@ -87,6 +88,7 @@ struct send_run {
     bool is_background = false;  // it waits for those answers without a request
     int unanswered = 0;          // how many of them are still to come
     bool is_held = false;        // until one of them has come
+    std::shared_ptr<const sent_mark> mark = {};  // while it is under way
 
     bool awaits_answers() const { return chan_id || is_background; }
 
@@ -286,9 +288,21 @@ void count_send(const std::shared_ptr<send_run>& run, user_id sender, std::strin
 
 // ---- The end
 
-void finish(const send_run& run) {
+constexpr size_t max_remembered_bytes = 10'000;  // of the reasons why some members of a group have nothing
+
+void remember(send_run& run, send_outcome outcome) {
+    const std::shared_ptr<const sent_mark> mark = std::exchange(run.mark, nullptr);
+    if (!mark || outcome.reached.empty()) return;
+    outcome.text = utf8_cut(outcome.text, max_remembered_bytes);
+    outcome.is_repeated = true;
+    sent_remember(*mark, [done = run.done, outcome = std::move(outcome)](chan&) { done({}, outcome); });
+}
+
+void finish(send_run& run) {
     forget_gone_members(run);
-    run.done(run.request, outcome_of(run));
+    const send_outcome outcome = outcome_of(run);
+    run.done(run.request, outcome);
+    remember(run, outcome);
 }
 
 bool is_complete(const send_run& run) {
@@ -366,12 +380,14 @@ bool deliver_some(const std::shared_ptr<send_run>& run, const turn& time) {
 // he would send it again.
 void end_without_answer(send_run& run) {
     run.chan_id = 0;
-    if (run.request.from_hid != host_id()) return;
+    const bool keeps_copies = run.request.from_hid == host_id();
+    if (!keeps_copies && !run.mark) return;
     for (send_target& each : run.targets)
         if (!each.result) each.result = umessage_result{delivery::offline};
     const send_outcome outcome = outcome_of(run);
-    if (!outcome.reached.empty() && !umsg_keep_sent_copy(run.request, outcome.reached))
+    if (keeps_copies && !outcome.reached.empty() && !umsg_keep_sent_copy(run.request, outcome.reached))
         wmsg("User %d has no copy of a message that he has sent\n", run.request.from_uid);
+    remember(run, outcome);
 }
 
 void deliver_and_answer(chan& c, const std::shared_ptr<send_run>& run) {
@@ -393,15 +409,22 @@ void end_background(const std::shared_ptr<send_run>& run) {
     finish(*run);
 }
 
+bool has_asker(const send_run& run) {
+    return run.chan_id && wait_ticket_holder(wait_ticket_for(run.chan_id));
+}
+
+// The connection of the parked request has closed.
+void end_unheard(send_run& run) {
+    if (run.chan_id && !has_asker(run) && run.has_served_all() && run.unanswered == 0) end_without_answer(run);
+}
+
 bool send_turn(const std::shared_ptr<send_run>& run, const turn& time) {
     if (deliver_some(run, time)) return true;
     if (run->is_held) return false;  // the next answer goes on
     end_background(run);
     if (!run->chan_id) return false;  // the last answer has come at once
-    if (!wait_ticket_holder(wait_ticket_for(run->chan_id)))
-        end_without_answer(*run);
-    else if (is_complete(*run))
-        wait_command_results(run->chan_id, every_target, false, false, "");
+    end_unheard(*run);
+    if (has_asker(*run) && is_complete(*run)) wait_command_results(run->chan_id, every_target, false, false, "");
     return false;
 }
 
@@ -420,9 +443,14 @@ umessage_result background_result(const send_run& run, const send_target& target
 
 void take_host_answer(const std::shared_ptr<send_run>& run, const web_result& result) {
     run->unanswered--;
-    if (run->chan_id) {  // else its time is over, and the connection may wait for something else
+    if (has_asker(*run)) {
         wait_command_results(run->chan_id, result.arg, result.ok, result.final, result.text);
-    } else if (run->is_background) {
+    } else if (run->chan_id) {  // what has failed he will try again
+        const lang_scope language(run->language);
+        run->targets[result.arg].result = msg_host_result(
+            {.ok = result.ok, .final = result.final, .arg = result.arg, .text = std::string(result.text)});
+        end_unheard(*run);
+    } else if (run->is_background) {  // else its time is over, and he knows
         run->targets[result.arg].result = background_result(*run, run->targets[result.arg], result);
         end_background(run);
     }
@@ -468,6 +496,7 @@ void cmd_deliver_messages(chan& c, umessage_parameters request, std::span<const 
                               .missed = {recipients.begin(), recipients.end()}});
 
     const std::shared_ptr<send_run> run = begin_run(std::move(request), recipients, std::move(done));
+    run->mark = sent_begin();
     count_send(run, sender, std::move(address));
     const auto is_slow = [&](const send_target& each) { return may_take_time(each, run->request.from_uid); };
     if (std::ranges::none_of(run->targets, is_slow)) return deliver_and_answer(c, run);

@@ -25,13 +25,16 @@ struct send_outcome {
 
     // The recipients as they were addressed. A group counts as reached when one of its members was.
     std::vector<umsg_recipient> reached, missed;
+
+    bool is_repeated = false;  // it was sent before, and its sender has his own copy; the request is empty
 };
 
 using send_done = std::function<void(const umessage_parameters& request, const send_outcome& outcome)>;
 
 // The request brings the lists that the recipients are to see (umsg_set_recipients).
 // Parks the request of `c` until all have their copy and the other servers have answered, so `done` may run later; it
-// writes the reply. Refused while too much of that user's, or from his address, is still on its way.
+// writes the reply, and once more for whoever tries again what has reached somebody (sent_once.h). Refused while too
+// much of that user's, or from his address, is still on its way.
 void cmd_deliver_messages(chan& c, umessage_parameters request, std::span<const umsg_recipient> recipients,
                           send_done done);
 // The same without a request. For a server that does not answer it is queued.

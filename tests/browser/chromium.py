@@ -106,13 +106,15 @@ IS_AT_REST = """
 class Window:
     """With cookies and a history of its own. What acts on a page returns when the next one, if any, is loaded."""
 
-    def __init__(self, browser, width, height, scroll_bars):
+    def __init__(self, browser, width, height, scroll_bars, beside=None):
+        """Beside another window it shares the cookies."""
         self.errors = []  # of scripts and of files, as the console would show them
         self.questions_due = 0  # so many are answered with yes; one more is an error
         self.foreign = {}  # while a frame shows a page of another server: what makes a script run in there
         self._browser, self._loading, self._origin = browser, set(), None
-        self._context = browser.call("Target.createBrowserContext")
-        target = browser.call("Target.createTarget", url="about:blank", **self._context)
+        self._context = beside._context if beside else browser.call("Target.createBrowserContext")
+        self._target = target = browser.call("Target.createTarget", url="about:blank", **self._context)
+        self._is_second = beside is not None
         self._session = browser.call("Target.attachToTarget", flatten=True, **target)["sessionId"]
         for domain in ("Page", "Runtime", "Log"):
             self.call(domain + ".enable")
@@ -124,7 +126,10 @@ class Window:
 
     def close(self):
         del self._browser.windows[self._session]
-        self._browser.call("Target.disposeBrowserContext", **self._context)
+        if self._is_second:
+            self._browser.call("Target.closeTarget", **self._target)
+        else:
+            self._browser.call("Target.disposeBrowserContext", **self._context)
 
     def call(self, method, **params):
         return self._browser.call(method, self._session, **params)
@@ -229,6 +234,14 @@ class Window:
             for key, event in itertools.product(piece, ("keyDown", "keyUp")):
                 self.call("Input.dispatchKeyEvent", type=event, **Keys.EVENTS[key])
         self.settle()
+
+    def leave(self, is_hidden=True):
+        """For another tab or window, which then hides the page; or comes back."""
+        self.call("Emulation.setFocusEmulationEnabled", enabled=not is_hidden)
+        window = self.call("Browser.getWindowForTarget")["windowId"]
+        self.call("Browser.setWindowBounds", windowId=window,
+                  bounds={"windowState": "minimized" if is_hidden else "normal"})
+        eventually(lambda: self.value_of("document.hidden") == is_hidden, "The page does not notice")
 
     def delete_cookie(self, name):
         self.call("Network.deleteCookies", name=name, url=self.address)

@@ -18,6 +18,11 @@ window.fetch = async (address, options) => {
   if (await new Promise((decide) => (window.answer = decide))) return answer;
   throw new TypeError("lost");
 };"""
+# No poll leaves the page until wake(). It returns when the last one has its answer.
+FALL_ASLEEP = """
+const { fetch } = window, morning = new Promise((wake) => (window.wake = wake));
+window.fetch = (...request) => morning.then(() => fetch(...request));
+return conversation.catchUp(() => {});"""
 SAID = "return lines.innerText.match(/first|second|third/g)"
 
 
@@ -283,6 +288,30 @@ class AbsentPartner(BrowserTest):
         ann.go("People")
         ann.follow("Talk")
         bob.menu.see("Ann would like to talk to you")
+
+
+class Asleep(BrowserTest):
+    settings = "web_chat_refresh 1 second\nchat_timeout 5 minutes\nchat_messages_from 0"
+    widths = (1280,)
+
+    def test_a_page_that_was_asleep_says_that_it_lacks_lines(self):
+        ann, bob = self.user("ann"), self.user("bob")
+        self.server.post(tok=ann.token(), cmd="r_newchat", title="Workshop", defaultpost="on")
+        for each in (ann, bob):
+            each.command("cmd=chat_list&gid=1")
+        say(bob, "Good morning")
+        ann.see("Good morning")
+        ann.script(FALL_ASLEEP)
+        self.server.post(tok=ann.token(), cmd="cmd_chat_leave", hid=1, gid=1)  # as by her silence
+        say(bob, "Coffee at ten?")
+        bob.see("Coffee at ten?")
+        ann.script("window.wake()")
+        ann.see("Some lines are missing here.")
+        ann.shot("asleep")
+        say(bob, "It was good")
+        ann.see("It was good")
+        self.assertNotIn("Coffee", ann.text())
+        self.assertEqual(ann.text().count("lines are missing"), 1)
 
 
 if __name__ == "__main__":

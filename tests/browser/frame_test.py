@@ -110,8 +110,37 @@ frames.middle.location.reload();"""
 PLACE_SHOWN = "return document.querySelector('.stage iframe').contentDocument?.body.dataset.place"
 
 
+# Counts the sounds that are played. Chromium loads none in a background tab, though its headless shell does.
+LISTEN = """
+window.heard = 0;
+const { play } = Audio.prototype;
+Audio.prototype.play = function () { return play.call(this).then(() => { window.heard++; }); };
+window.Audio = class extends Audio { play() { return document.hidden ? new Promise(() => {}) : super.play(); } };"""
+KEEP_NOTICES = """
+window.notices = "";
+const keep = (line) => (window.notices += line.textContent);
+new MutationObserver((changes) => changes.forEach((change) => change.addedNodes.forEach(keep)))
+  .observe(document.querySelector(".toasts"), {childList: true});"""
+
+
 class WideOnly(BrowserTest):
     widths = (1280,)
+
+    def test_messages_and_calls_are_heard_in_a_background_tab(self):
+        ann, bob = self.user("ann"), self.user("bob")
+        bob.go("People")
+        ann.menu.script(LISTEN)
+        ann.driver.leave()
+        for heard in (1, 2):
+            self.server.post(tok=bob.token(), cmd="u_send_message", to="ann", message="Hello")
+            eventually(lambda: ann.menu.script("return window.heard") == heard, "Nothing is heard")
+        self.server.post(tok=bob.token(), cmd="u_talk", hid=1, uid=1)
+        eventually(lambda: ann.menu.script("return window.heard") == 3, "The call is not heard")
+        self.assertTrue(ann.driver.title.startswith("(2) Bob would like to talk to you"), ann.driver.title)
+        ann.driver.leave(False)
+        ann.menu.click("Decline")
+        eventually(lambda: "Bob" not in ann.driver.title, lambda: f"The title stays {ann.driver.title}")
+        self.assertEqual(ann.menu.script("return window.heard"), 3)
 
     def test_a_frame_without_its_menu_stays_so_after_a_reload(self):
         ann = self.user("ann")
@@ -129,6 +158,26 @@ class WideOnly(BrowserTest):
         for files, kind in (("img/**/*.*", "Image"), ("sounds/*.wav", "Audio")):
             addresses = [f"/{file.relative_to(self.server.dir)}" for file in self.server.dir.glob(files)]
             self.assertEqual(visitor.script(LOAD_EACH, addresses, kind), addresses)
+
+    def test_all_tabs_learn_what_the_server_tells_one_of_them(self):
+        ann, bob = self.user("ann"), self.visitor()
+        self.server.sign_up("bob")
+        self.server.post(tok=ann.token(), cmd="r_newgroup", title="Shelves", defaultpost="on", isgroup="on")
+        self.server.post(tok=ann.token(), cmd="u_friends_add", user="bob")
+        tabs = ann, self.second_tab(ann), self.second_tab(ann)
+        for tab in tabs:
+            tab.go("Groups")
+            tab.menu.script(LISTEN + KEEP_NOTICES)
+        bob.log_in("bob")
+        self.server.post(tok=bob.token(), cmd="r_post", gid=1, subject="The middle one", message="Is it deeper?")
+        self.server.post(tok=bob.token(), cmd="u_send_message", to="ann", message="Hello")
+        for tab in tabs:
+            tab.menu.find("#places .count")
+            tab.menu.find("#friends .face.online")
+            eventually(lambda: "Bob" in tab.menu.script("return window.notices"), "A tab has no notice")
+            tab.see("1 new")
+        heard = sum(tab.menu.script("return window.heard") for tab in tabs)
+        self.assertLess(heard, len(tabs), "The first to ring does not tell the others")
 
     def test_news_arrive_and_leave_what_is_being_typed_alone(self):
         (self.server.dir / "tpl/live.htm").write_text(LIVE_PAGE)

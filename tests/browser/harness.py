@@ -173,9 +173,10 @@ def browser():
 class Visitor(Page):
     """A window of its own, with its own cookies."""
 
-    def __init__(self, server, width):
+    def __init__(self, server, width, beside=None):
         self.server, self.width, self.on_phone = server, width, width == min(SCREENS)
-        super().__init__(Window(browser(), width, SCREENS[width], scroll_bars=not self.on_phone))
+        super().__init__(Window(browser(), width, SCREENS[width], scroll_bars=not self.on_phone,
+                                beside=beside and beside.driver))
         self.menu = Page(self.driver, outer=True)
         self.menu.expected_errors = self.expected_errors
 
@@ -253,6 +254,15 @@ class BrowserTest(unittest.TestCase):
         self.addCleanup(visitor.driver.close)
         self.addCleanup(visitor.check)
         return visitor
+
+    def second_tab(self, visitor):
+        """The frame of the same session once more, in the same browser."""
+        tab = Visitor(visitor.server, self.width, beside=visitor)
+        self.addCleanup(tab.driver.close)
+        self.addCleanup(tab.check)
+        tab.open(visitor.menu.script("return document.body.dataset.self"))
+        tab.menu.find(".stage iframe")
+        return tab
 
     def user(self, name, display=None, server=None):
         (server or self.server).sign_up(name, display)

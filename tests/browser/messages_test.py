@@ -7,6 +7,16 @@ LETTER = ("Hello Ann,\n\nthe drawings for the new shelves are ready, have a look
           "middle one should be deeper.\n\nBob")
 
 
+# The server gets what is sent next, but its answer is lost.
+LOSE_ANSWER = """
+const { fetch } = window;
+window.fetch = async (...request) => {
+  window.fetch = fetch;
+  await fetch(...request);
+  throw new TypeError("lost");
+};"""
+
+
 class MessagePages(BrowserTest):
     settings = "max_file_size 2 MB"
 
@@ -162,6 +172,38 @@ class Mishaps(MessagePages):
         ann.see("Buy milk")
         eventually(lambda: not ann.script("return document.querySelector('.row.unread')"), "It is still unread")
         ann.find("[data-needs-tick]:enabled")
+
+    def test_what_is_sent_again_since_its_answer_was_lost_arrives_once(self):
+        ann, bob = self.user("ann"), self.user("bob")
+        self.server.post(tok=ann.token(), cmd="r_newgroup", title="Shelves", defaultpost="on", isgroup="on")
+
+        def send(button, text):
+            bob.fill({"Message" if button == "Send" else "Text": text, "attach": self.file("plan.txt", 30)})
+            bob.script(LOSE_ANSWER)
+            bob.click(button)
+            bob.see("The server has not confirmed it")
+            bob.follow(button)
+
+        bob.command("cmd=send_message_to&hid=1&uid=1")
+        send("Send", "Can you take my shift?")
+        bob.see("Sent to Ann")
+        bob.command("cmd=cmd_post&gid=1")
+        bob.fill({"Subject": "The middle one"})
+        send("Post", "Is it deeper?")
+        bob.see("Article Successfully Posted")
+        self.assertEqual(bob.text().count("The middle one"), 1)
+        ann.go("Messages")
+        self.assertEqual(ann.text().count("my shift"), 1)
+
+        # What has been changed is something else.
+        bob.command("cmd=send_message_to&hid=1&uid=1")
+        bob.fill({"Message": "On Friday"})
+        bob.script(LOSE_ANSWER)
+        bob.click("Send")
+        bob.see("The server has not confirmed it")
+        bob.fill({"Message": "On Friday or Monday"})
+        bob.follow("Send")
+        ann.see("On Friday or Monday")
 
     def test_what_is_not_sent_is_kept(self):
         ann = self.user("ann")

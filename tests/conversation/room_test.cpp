@@ -251,6 +251,21 @@ TEST_F(Room, ABrowserMissesNoLineAndSeesNoneFromLongBeforeItCame) {
     EXPECT_HAS(dan.last.body, "the casino</textarea>");
 }
 
+TEST_F(Room, APageThatWasAsleepIsToldOfTheLinesThatItDoesNotGet) {
+    ASSERT_TRUE(open_room({}, "chat_messages_from 0\n"));
+    const auto after_sleep = [&](const std::string& from, const form_fields& whisper) {
+        in_room(dan, "cmd_chat_leave");  // as it does by its silence
+        say(cid, "meanwhile", whisper);
+        return in_room(dan, "cmd_chat_refresh", {{"chat_from", from}, {"catch_up", "1"}});
+    };
+    EXPECT_LACKS(in_room(dan, "cmd_chat_items"), "lines are missing");
+    EXPECT_LACKS(after_sleep("1", {{"sendto", "1_2"}}), "lines are missing") << "it was not for him";
+    const std::string page = after_sleep("2", {});
+    EXPECT_HAS(page, "lines are missing");
+    EXPECT_LACKS(page, "meanwhile");
+    EXPECT_LACKS(in_room(dan, "cmd_chat_refresh", {{"chat_from", "3"}, {"catch_up", "1"}}), "lines are missing");
+}
+
 TEST_F(Room, TheMenuCountsTheLinesThatItWouldStillShowHim) {
     ASSERT_TRUE(open_room());
     const auto has_new = [&](const std::string& count) {

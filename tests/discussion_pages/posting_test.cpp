@@ -171,6 +171,17 @@ TEST(Posting, ADraftKeepsItsFileUntilItIsPosted) {
     EXPECT_LACKS(site.bob.send("read_old_messages", {{"page_type", "4"}}).body, "With files");
 }
 
+TEST(Posting, ASecondTryIsAnsweredLikeTheFirstAndPostsNothing) {
+    group_site site("reject_blank_articles true\n");
+    ASSERT_TRUE(site.start());
+    const std::string gid = site.create(site.ann, "General");
+    EXPECT_HAS(site.post(site.bob, gid, "Refused", {{"mark", "7"}, {"message", ""}}), "You must have some content");
+    for (const auto& [mark, number] : {std::pair("7", "1"), {"7", "1"}, {"8", "2"}})
+        EXPECT_EQ(site.post(site.bob, gid, "Question", {{"mark", mark}}), number);
+    for (int n = 0; n < 2; n++) site.post_files(site.bob, gid, {"ABCDE"}, {{"save_draft", "true"}, {"mark", "9"}});
+    EXPECT_EQ(count_of(site.bob.send("read_old_messages", {{"page_type", "4"}}).body, "name=\"c_i_"), 1);
+}
+
 TEST(Moderation, AWaitingArticleAndItsFileAreForAuthorAndModeratorsOnly) {
     group_site site("accurate_article_counts true\n");
     ASSERT_TRUE(site.start());

@@ -344,6 +344,61 @@ TEST(Sending, WhoHasTooManyUnderWayIsToldToTryLaterAndNobodyElseIs) {
     EXPECT_TRUE(eventually([&] { return contains(write_to(cid, "ann", "Again"), "delivery 1"); }));
 }
 
+// A browser that has had no answer tries again with the same mark.
+TEST(Sending, ASecondTryIsAnsweredLikeTheFirstAndSendsNothing) {
+    message_site site;
+    auto& [server, ann, bob, cid] = site;
+    ASSERT_TRUE(site.start());
+    cid.send("u_ignore_add", {{"hid", "1"}, {"uid", "2"}});
+    const std::pair<const char*, form_fields> cases[] = {
+        {"ann", {{"mark", "1"}}},
+        {"ann, cid", {{"mark", "2"}}},  // who has nothing stays in the form
+        {"ann", {{"mark", "3"}, {"save_draft", "1"}}},
+        {"ann", {{"mark", "4"}, {"delay", "500"}}},
+    };
+    for (const auto& [to, fields] : cases) {
+        const std::string first = write_to(bob, to, "Hello", fields), mine = listed(bob, "page_type=3");
+        EXPECT_EQ(write_to(bob, to, "Hello", fields), first);
+        EXPECT_EQ(listed(bob, "page_type=3"), mine);
+    }
+    EXPECT_EQ(listed(ann), "2 1");
+    EXPECT_HAS(write_to(bob, "ann", "Hello", {{"mark", "5"}}), "Sent to Ann");
+    write_to(ann, "bob", "Hello", {{"mark", "5"}});  // somebody else's
+    EXPECT_EQ(listed(ann, "page_type=1") + "/" + listed(bob, "page_type=1"), "3 2 1/6");
+
+    EXPECT_HAS(write_to(bob, "cid", "Hello", {{"mark", "6"}}), "Cid is ignoring you");
+    cid.send("u_ignore_del", {{"hid", "1"}, {"uid", "2"}});
+    EXPECT_HAS(write_to(bob, "cid", "Hello", {{"mark", "6"}}), "Sent to Cid");
+}
+
+TEST(Sending, ASecondTryWaitsForAFirstThatIsStillUnderWay) {
+    listener other_server;
+    message_site site;
+    auto& [server, ann, bob, cid] = site;
+    server.write("hosts.dat", "7 127.0.0.1 127.0.0.1 " + std::to_string(other_server.port()) + " /parlevo \n");
+    ASSERT_TRUE(site.start());
+    for (const bool hangs_up : {true, false}) {
+        const std::string request = post_request("/parlevo", form_text({{"cmd", "u_send_message"},
+                                                                        {"tok", cid.token},
+                                                                        {"v1", desktop_client},
+                                                                        {"to_hid", "7"},
+                                                                        {"to_uid", "3"},
+                                                                        {"message", "Hello"},
+                                                                        {"mark", hangs_up ? "1" : "2"}}));
+        connection first = connection::to(server.port), second = connection::to(server.port);
+        ASSERT_TRUE(first.send(request));
+        connection asked = other_server.accept();
+        ASSERT_TRUE(asked);
+        if (hangs_up) first.close();
+        ASSERT_TRUE(second.send(request));
+        ann.send("cmd_friends");  // the second try has come before this
+        asked.send("HTTP/1.0 200 OK\r\nContent-Length: 24\r\n\r\n1 Sent to offline user\r\n");
+        EXPECT_HAS(second.read_all(), "delivery 1\r\n") << hangs_up;
+        EXPECT_FALSE(other_server.accept(0s)) << "it is asked again";
+        EXPECT_EQ(listed(cid, "page_type=2"), hangs_up ? "1" : "2 1");
+    }
+}
+
 TEST(Sending, GuestsBehindAProxyDoNotUseUpEachOthersMails) {
     const test_relay relay;
     message_site site(relay.settings() + "guest_logins 5\nmax_user_email_out 1\n");
