@@ -45,15 +45,17 @@ constinit std::array<void (*)(chan&), 3> login_parts{};  // by login_place
 
 struct remembered {
     std::string name, key;
-    bool is_named_ours;  // else another site on this machine may have given them
+    bool is_named_ours;
 };
 
+// Without our name another site on this machine may have given them, or they are from before a logout.
 remembered remembered_here(const chan& c) {
     remembered login{cmd_remembered_name(c), cookie_find(&c, site_cookie_name(key_cookie)), true};
     if (!login.key.empty()) return login;
     login = {cookie_find(&c, name_cookie), cookie_find(&c, key_cookie), false};
     unescape_url(login.name);
-    return login;
+    const Uinf* user = login.key.empty() ? nullptr : user_find_login(login.name);
+    return user && remembered_login_password(user->uid, login.key) ? login : remembered{};
 }
 
 void give_remembered(std::string_view name, std::string_view key) {
@@ -65,7 +67,7 @@ void forget_this_browser(const chan& c) {
     const remembered login = remembered_here(c);
     if (login.key.empty()) return;
     if (const Uinf* user = user_find_login(login.name)) remembered_login_forget(user->uid, login.key);
-    if (login.is_named_ours) cmd_drop_cookie(site_cookie_name(key_cookie));
+    cmd_drop_cookie(site_cookie_name(key_cookie));
 }
 
 void remember_this_browser(std::string_view name, const login_result& login) {
@@ -233,7 +235,7 @@ bool cmd_check_cookie_login(chan& c) {
     Uinf* user = user_find_login(kept.name);
     const std::optional<std::string> password = user ? remembered_login_password(user->uid, kept.key) : std::nullopt;
     if (!password) {
-        if (kept.is_named_ours) cmd_drop_cookie(site_cookie_name(key_cookie));
+        cmd_drop_cookie(site_cookie_name(key_cookie));
         cmd_login(c);
     } else if (cmd_login_address_ok(c)) {
         const auto rename_cookies = [kept] {

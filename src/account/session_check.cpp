@@ -77,8 +77,8 @@ void note_contact(loggedin_entry& session, chan& c) {
     if (has_moved) session.forwarded_for = c.head ? c.head->forwarded_for : "";
     const bool shows_cookie = !session.cookie_shown && cookie_fits;
     if (shows_cookie) session.cookie_shown = true;
-    if (!has_moved && !shows_cookie) return loggedin_contacted_now(session);
-    loggedin_write(session);
+    if (has_moved || shows_cookie) session.last_written = 0;  // the image must know it at once
+    loggedin_contacted_now(session);
 }
 
 // The request gets no token to pass on.

@@ -105,6 +105,8 @@ TEST(Login, SitesOnOneMachineLeaveEachOthersLoginsAlone) {
     ann.cookies = bob.cookies;
     EXPECT_TRUE(is_in(ann) && is_in(bob));
 
+    const char* remembers = "name=\"remember\" value=\"on\"";  // the frame, when his session has ended
+
     // An earlier version there uses names without the port.
     const std::map<std::string, std::string> others = {{"TOKEN_1", "1"}, {"qz_user", "ann"}, {"qz_pass", "x"}};
     const std::string key = ann.cookies[ann.site_cookie("qz_pass")];
@@ -112,10 +114,12 @@ TEST(Login, SitesOnOneMachineLeaveEachOthersLoginsAlone) {
     for (int n = 0; n < 12; n++) EXPECT_TRUE(is_login_page(ann.visit("/")));
     for (const auto& [name, value] : others) EXPECT_EQ(ann.cookies[name], value) << name;
     EXPECT_TRUE(ann.login());
+    EXPECT_FALSE(contains(ann.last.body, remembers)) << "who has not asked for it must not be kept logged in";
 
     const std::map<std::string, std::string> ours = {{"qz_user", "ann"}, {"qz_pass", key}};  // of our earlier version
     ann.cookies = ours;
     EXPECT_TRUE(ann.take_token(ann.visit("/")));
+    EXPECT_TRUE(contains(ann.last.body, remembers));
     EXPECT_EQ(ann.cookies[ann.site_cookie("qz_pass")], key);
     ann.cookies = ours;
     EXPECT_TRUE(ann.login());
