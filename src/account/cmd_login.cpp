@@ -35,8 +35,9 @@
 
 namespace {
 
-constexpr const char* name_cookie = "qz_user";  // each with site_cookie_name; in earlier versions without
-constexpr const char* key_cookie = "qz_pass";   // the key of a remembered login
+constexpr const char* name_cookie = "qz_user";      // each with site_cookie_name; in earlier versions without
+constexpr std::string_view key_cookie = "qz_pass";  // the key of a remembered login
+constexpr int most_keys_tried = 10;                 // of those under other names
 constexpr int clock_tolerance_s = 60;
 
 constinit std::array<void (*)(chan&), 3> login_parts{};  // by login_place
@@ -48,14 +49,27 @@ struct remembered {
     bool is_named_ours;
 };
 
-// Without our name another site on this machine may have given them, or they are from before a logout.
+std::string name_in(const chan& c, const std::string& cookie) {
+    std::string name = cookie_find(&c, cookie);
+    unescape_url(name);
+    return name;
+}
+
+// Those under another name may be another site's on this machine, or from before a logout.
 remembered remembered_here(const chan& c) {
-    remembered login{cmd_remembered_name(c), cookie_find(&c, site_cookie_name(key_cookie)), true};
-    if (!login.key.empty()) return login;
-    login = {cookie_find(&c, name_cookie), cookie_find(&c, key_cookie), false};
-    unescape_url(login.name);
-    const Uinf* user = login.key.empty() ? nullptr : user_find_login(login.name);
-    return user && remembered_login_password(user->uid, login.key) ? login : remembered{};
+    if (const std::string key = cookie_find(&c, site_cookie_name(key_cookie)); !key.empty())
+        return {cmd_remembered_name(c), key, true};
+    std::string_view rest = c.head ? std::string_view(c.head->cookie) : "";
+    int tried = 0;
+    while (const text_piece token = token_next(rest, " ;,")) {
+        if (!token->starts_with(key_cookie)) continue;
+        if (tried++ == most_keys_tried) break;
+        const text_halves cookie = str_cut(*token, '=');
+        const std::string name = name_in(c, name_cookie + std::string(cookie.before.substr(key_cookie.size())));
+        const Uinf* user = user_find_login(name);
+        if (user && remembered_login_password(user->uid, cookie.after)) return {name, std::string(cookie.after), false};
+    }
+    return {};
 }
 
 void give_remembered(std::string_view name, std::string_view key) {
@@ -217,9 +231,7 @@ void cmd_login_do(chan& c, std::string_view name, std::string_view password) {
 }
 
 std::string cmd_remembered_name(const chan& c) {
-    std::string name = cookie_find(&c, site_cookie_name(name_cookie));
-    unescape_url(name);
-    return name;
+    return name_in(c, site_cookie_name(name_cookie));
 }
 
 bool cmd_is_remembered(const chan& c) {

@@ -1,8 +1,8 @@
 // session_cookie.h: the cookies by which a browser shows that a session, or a remembered login, is its own.
 //
 // Browsers keep cookies for a host, whatever the port, and so also bring those of other sites on the machine. Ours have
-// our ports in their names. Earlier versions' names lack them: under such a name a cookie is ours if it fits, and else
-// it counts for nothing and stays. So does a session's under a name from before a change of the ports.
+// our ports in their names. Earlier versions' names lack them: under such a name, or one from before a change of the
+// ports, a cookie is ours if it fits, and else it counts for nothing and stays.
 #pragma once
 
 #include <string>

@@ -135,6 +135,12 @@ TEST(Login, ASessionOutlivesAChangeOfTheSitesPorts) {
     ASSERT_TRUE(server.reload());
     EXPECT_TRUE(is_in(ann));
     EXPECT_TRUE(ann.cookies.contains(ann.site_cookie("TOKEN_1") + "_80"));
+
+    ASSERT_TRUE(ann.login({{"remember", "on"}}));
+    server.set("port_tell 81");
+    ASSERT_TRUE(server.reload());
+    std::erase_if(ann.cookies, [](const auto& each) { return each.first.starts_with("TOKEN_"); });
+    EXPECT_TRUE(ann.take_token(ann.visit("/")) && is_in(ann)) << "a remembered login, too";
 }
 
 TEST(Login, ATokenNeedsItsAddressOrItsCookie) {
