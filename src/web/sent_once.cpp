@@ -1,7 +1,8 @@
 #include "web/sent_once.h"
 
 #include <algorithm>
-#include <deque>
+#include <list>
+#include <map>
 #include <utility>
 #include <vector>
 
@@ -12,7 +13,7 @@
 namespace {
 
 constexpr size_t max_kept = 10'000;
-constexpr int max_of_user = 100;  // since an answer may name many recipients
+constexpr size_t max_of_user = 100;  // since an answer may name many recipients
 constexpr int look_again_s = 2;
 
 struct sent_request {
@@ -20,8 +21,29 @@ struct sent_request {
     sent_answer answer;
 };
 
-std::deque<sent_request> latest;  // oldest first
+using sender = std::pair<int, int>;  // his server's host id, and his own
+
+// Both oldest first. Each line of a room looks for its mark, so only its sender's are gone through.
+std::list<sent_request> latest;
+std::multimap<sender, std::list<sent_request>::iterator> latest_of;
+
 std::vector<std::weak_ptr<const sent_mark>> under_way;
+
+sender sender_of(const sent_mark& mark) {
+    return {mark.hid, mark.uid};
+}
+
+const sent_request* find_sent(const sent_mark& mark) {
+    const auto [first, last] = latest_of.equal_range(sender_of(mark));
+    const auto found = std::find_if(first, last, [&](const auto& each) { return each.second->mark == mark; });
+    return found == last ? nullptr : &*found->second;
+}
+
+void forget_first_of(const sender& who) {
+    const auto first = latest_of.lower_bound(who);
+    latest.erase(first->second);
+    latest_of.erase(first);
+}
 
 bool is_under_way(const sent_mark& mark) {
     return std::ranges::any_of(under_way, [&](const std::weak_ptr<const sent_mark>& each) {
@@ -39,7 +61,7 @@ sent_mark sent_mark_of_request() {
 bool sent_already(chan& c, void (*handler)(chan&)) {
     const sent_mark mark = sent_mark_of_request();
     if (mark.number == 0) return false;
-    if (const auto known = std::ranges::find(latest, mark, &sent_request::mark); known != latest.end()) {
+    if (const sent_request* known = find_sent(mark)) {
         const sent_answer answer = known->answer;
         answer(c);
         return true;
@@ -65,12 +87,10 @@ std::shared_ptr<const sent_mark> sent_begin() {
 
 void sent_remember(const sent_mark& mark, sent_answer answer) {
     if (mark.number == 0) return;
-    const auto is_his = [&](const sent_request& each) {
-        return each.mark.hid == mark.hid && each.mark.uid == mark.uid;
-    };
-    if (std::ranges::count_if(latest, is_his) >= max_of_user)
-        latest.erase(std::ranges::find_if(latest, is_his));
+    const sender who = sender_of(mark);
+    if (latest_of.count(who) >= max_of_user)
+        forget_first_of(who);
     else if (latest.size() >= max_kept)
-        latest.pop_front();
-    latest.push_back({mark, std::move(answer)});
+        forget_first_of(sender_of(latest.front().mark));
+    latest_of.emplace(who, latest.insert(latest.end(), {mark, std::move(answer)}));
 }
