@@ -280,12 +280,12 @@ TEST(Connections, WhoHasOnlyOnePlaceKeepsIt) {
 }
 
 TEST(Connections, WhoHasTakenLeastIsServedNext) {
-    test_server server;
-    // An unknown command gets this page, which takes a while.
-    server.write("tpl/slow.htm", repeated("||nothing||\\\n", 100'000));
-    server.write("tpl/request_error.htm", repeated("||include||slow.htm||\\\n", 10));
-    ASSERT_TRUE(server.start());
     for (const bool by_proxy : {false, true}) {  // which keeps one address for all
+        test_server server;
+        // An unknown command gets this page, which takes a while.
+        server.write("tpl/slow.htm", repeated("||nothing||\\\n", 100'000));
+        server.write("tpl/request_error.htm", repeated("||include||slow.htm||\\\n", 10));
+        ASSERT_TRUE(server.start());
         const auto ask = [&](const char* address, const std::string& target) {
             connection peer = connection::to(server.port, by_proxy ? "127.0.0.2" : address);
             peer.send(get_request(target, by_proxy ? std::string("X-Forwarded-For: ") + address + "\r\n" : ""));
@@ -301,10 +301,10 @@ TEST(Connections, WhoHasTakenLeastIsServedNext) {
             each.patience = 30s;
         }
         EXPECT_LT(served_before, 20);
-        for (int i = 0; i < 30; i++) greedy.pop_back();  // their requests are not begun any more
+        for (int i = 0; i < 30; i++) greedy.pop_back();  // the stop comes before their turns
         for (connection& each : greedy) EXPECT_TRUE(contains(each.read_all(), "/1.1 200 OK"));
+        EXPECT_EQ(server.stop(), 0);
     }
-    EXPECT_EQ(server.stop(), 0);
 }
 
 TEST(Connections, WhoEndsOnlyHisSendingSideGetsHisAnswer) {

@@ -35,7 +35,8 @@ class Installer(PeerTest):
         shutil.copytree(self.unpacked, self.dist)
         self.shell(f"chown -R {USER} . && mkdir etc etc.work && "
                    f"mount -t overlay overlay -o lowerdir=/etc,upperdir={self.home}/etc,workdir={self.home}/etc.work /etc", self.home)
-        self.addCleanup(self.shell, "pkill -KILL parlevo || true; umount -l /etc", self.home)
+        # The watchdog first: it would start another server, which then answers the next test.
+        self.addCleanup(self.shell, "pkill -KILL parlevowatch || true; pkill -KILL parlevo || true; umount -l /etc", self.home)
 
     def run_program(self, *arguments, program=None, user=USER, answers="", status=0):
         with tempfile.TemporaryFile("w+") as out:  # not a pipe, which the server would hold open for a moment
