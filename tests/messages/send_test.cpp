@@ -319,18 +319,23 @@ TEST(Sending, AllThatAnotherServerTellsIsStored) {
         "|3|7|3|Carl|carl@x.test|7,7|3,4|0,0|Hi & bye|Cid,Di|-1|2|1|0|1700000000|0|0|0|0|0|0|1|0|1|2|1|So\\nfar|S=|0|");
 }
 
+std::string message_to_server_7(const test_user& client, const std::string& mark = "0") {
+    return post_request("/parlevo", form_text({{"cmd", "u_send_message"},
+                                               {"tok", client.token},
+                                               {"v1", desktop_client},
+                                               {"to_hid", "7"},
+                                               {"to_uid", "3"},
+                                               {"message", "Hello"},
+                                               {"mark", mark}}));
+}
+
 TEST(Sending, WhoHasTooManyUnderWayIsToldToTryLaterAndNobodyElseIs) {
     listener silent_server;
     message_site site;
     auto& [server, ann, bob, cid] = site;
     server.write("hosts.dat", "7 127.0.0.1 127.0.0.1 " + std::to_string(silent_server.port()) + " /parlevo \n");
     ASSERT_TRUE(site.start());
-    const std::string request = post_request("/parlevo", form_text({{"cmd", "u_send_message"},
-                                                                    {"tok", cid.token},
-                                                                    {"v1", desktop_client},
-                                                                    {"to_hid", "7"},
-                                                                    {"to_uid", "3"},
-                                                                    {"message", "Hello"}}));
+    const std::string request = message_to_server_7(cid);
     std::vector<connection> waiting, asked;
     for (int n = 0; n < 10; n++) {
         waiting.push_back(connection::to(server.port));
@@ -378,13 +383,7 @@ TEST(Sending, ASecondTryWaitsForAFirstThatIsStillUnderWay) {
     server.write("hosts.dat", "7 127.0.0.1 127.0.0.1 " + std::to_string(other_server.port()) + " /parlevo \n");
     ASSERT_TRUE(site.start());
     for (const bool hangs_up : {true, false}) {
-        const std::string request = post_request("/parlevo", form_text({{"cmd", "u_send_message"},
-                                                                        {"tok", cid.token},
-                                                                        {"v1", desktop_client},
-                                                                        {"to_hid", "7"},
-                                                                        {"to_uid", "3"},
-                                                                        {"message", "Hello"},
-                                                                        {"mark", hangs_up ? "1" : "2"}}));
+        const std::string request = message_to_server_7(cid, hangs_up ? "1" : "2");
         connection first = connection::to(server.port), second = connection::to(server.port);
         ASSERT_TRUE(first.send(request));
         connection asked = other_server.accept();
