@@ -114,7 +114,7 @@ void cmd_reply(chan&) {
     const item_sight sight = item ? item_sight_of(cmd_item_viewer(gid), *item) : item_sight::hidden;
     if (sight == item_sight::too_old) return cmd_ok_lang(false, "That article is too old for you to view");
     const std::optional<std::string> text = sight == item_sight::visible ? item_get_item(gid, *item) : std::nullopt;
-    if (!text) return cmd_ok_lang(false, "That item no longer exists - it has been deleted");
+    if (!text) return cmd_ok_lang(false, "That item no longer exists - it has been deleted or moved");
 
     article_set_head_vars(*text);
     if (!is_edit) tpl_set("h_subject", reply_subject(item_text_header(*text, "Subject").value_or("")));

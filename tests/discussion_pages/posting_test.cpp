@@ -192,9 +192,9 @@ TEST(Moderation, AWaitingArticleAndItsFileAreForAuthorAndModeratorsOnly) {
                       count = "||begin_line||||num_items||||end_line||";
     EXPECT_EQ(site.probe(site.bob, "group_item", article(gid, 1), state), "true//");
     EXPECT_EQ(site.probe(site.cid, "group_item", article(gid, 1), state),
-              "Item (1:1) no longer exists - it has been deleted");
+              "Item (1:1) no longer exists - it has been deleted or moved");
     EXPECT_EQ(site.probe(site.cid, "cmd_reply", article(gid, 1), state),
-              "That item no longer exists - it has been deleted");
+              "That item no longer exists - it has been deleted or moved");
     EXPECT_EQ(site.listed(site.cid, gid), "");
     EXPECT_EQ(site.probe(site.cid, "r_search_group", {}, count), "0");
     EXPECT_LACKS(site.cid.send("r_files_search", {{"gid", gid}}).body, "file1.txt");
