@@ -118,6 +118,19 @@ TEST(Posting, AReplyQuotesAndAnEditKeepsTheHead) {
     EXPECT_HAS(site.cid.send("group_item", article(gid, 1)).body, "** Article edited by Ann on ");
 }
 
+TEST(Posting, AnArticleNamesEachOfItsEditorsOnce) {
+    group_site site;
+    ASSERT_TRUE(site.start());
+    const std::string gid = site.create(site.bob, "Essays"), bobs = "** Article edited by Bob on Monday at 9 **\n\n",
+                      others = "** Article edited by Ann on Monday at 9 **\n\n** Milk **\nSugar";
+    site.post(site.cid, gid, "Tea");
+    site.post(site.bob, gid, "Tea", {{"edit_item", "1"}, {"message", bobs + bobs + others}});
+    const std::string edited = site.bob.send("cmd_edit", article(gid, 1)).body;
+    EXPECT_EQ(count_of(edited, "edited by Bob on "), 1) << edited;
+    EXPECT_LACKS(edited, bobs);
+    EXPECT_HAS(edited, others);
+}
+
 TEST(Posting, WhatAModeratorMakesOfAnArticleIsSentInHisName) {
     group_site site;
     ASSERT_TRUE(site.start());
@@ -149,7 +162,7 @@ TEST(Posting, AModeratorsEditsCountAsPostsWhenTheyAreMany) {
     ASSERT_TRUE(site.server.reload());
     const auto edit = [&] { return site.post(site.bob, gid, "Changed", {{"edit_item", "1"}}); };
     ASSERT_EQ(site.post(site.bob, gid, "First"), "1");
-    for (int i = 0; i < 20 + 2; i++) ASSERT_EQ(edit(), "1") << i;
+    for (int i = 0; i < 200 + 2; i++) ASSERT_EQ(edit(), "1") << i;
     EXPECT_HAS(edit(), "You can only post 2 articles per day");
     EXPECT_EQ(site.post(site.bob, gid, "Second"), "2") << "his posts have no limit there";
 }
