@@ -250,7 +250,7 @@ constexpr ini_row all[] = {
     {NAMED(nntp_anonymous_from_append), text, "", "(unverified)",
      "Text added to the sender's name of such articles, so that nobody can pass for a user."},
     {NAMED(max_daily_posts_per_user), integer, "10", "",
-     "How many articles one user may post in a day. Edits count too, those of a moderator from the 21st on, and so do articles of moderators that he moves to where others moderate. -1 is no limit, 0 allows none."},
+     "How many articles one user may post in a day. Edits count too, those of a moderator from the 201st on, and so do articles of moderators that he moves to where others moderate. -1 is no limit, 0 allows none."},
     {NAMED(max_daily_anonymous_nntp_posts_per_ip), integer, "10", "",
      "How many articles may come in a day from news readers at one address that have not logged in. -1 is no limit, 0 allows none."},
     {NAMED(nntp_min_rating), text, "1.5", "2.5",

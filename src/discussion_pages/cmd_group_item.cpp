@@ -46,7 +46,7 @@ std::optional<idx_item> visible_article(int gid, int n, const item_viewer& viewe
     if (sight == item_sight::too_old)
         cmd_ok_lang(false, "That article is too old for you to view");
     else
-        cmd_ok_langf(false, "Item (%d:%d) no longer exists - it has been deleted", gid, n);
+        cmd_ok_langf(false, "Item (%d:%d) no longer exists - it has been deleted or moved", gid, n);
     return std::nullopt;
 }
 

@@ -196,8 +196,8 @@ struct member_row {
 };
 
 // A user of ours has the address that we know, whatever the form says. Who is none has no number of his own, or a form
-// could have articles mailed to thousands.
-member_row member_from_form(int row, const char* address_field) {
+// could have articles mailed to thousands. Another server's user keeps an address that the form could not show.
+member_row member_from_form(int gid, int row, const char* address_field) {
     const auto is_on = [row](const char* field) { return !form_findi(field, row).empty(); };
     member_row member{str_to_int(form_findi("c_hid", row)),
                       str_to_int(form_findi("c_uid", row)),
@@ -211,6 +211,9 @@ member_row member_from_form(int row, const char* address_field) {
                       {is_on("c_email"), is_on("c_im"), is_on("c_auto_open"), is_on("c_del")}};
     if (member.hid == host_id() && member.uid != outside_uid)
         member.email = uinfo_email(uinfo_find(member.hid, member.uid));
+    else if (const member_struct* known = member_peek(gid, member.hid, member.uid);
+             known && member.uid > 0 && member.email.empty() && shown_address(*known, false).empty())
+        member.email = known->email;
     return member;
 }
 
@@ -372,7 +375,7 @@ void save_rows(chan& c, const gdat& group, bool as_admin, const char* address_fi
     const member_editor editor{
         cmd_cur_hid(), cmd_cur_uid(), as_admin, cur.user.isroot, uinfo_is_guest(cmd_cur_inf()), lang_current_num()};
     const auto saving = std::make_shared<member_saving>(member_saving{group, editor, {}});
-    for (const int row : form_row_numbers()) saving->rows.push_back(member_from_form(row, address_field));
+    for (const int row : form_row_numbers()) saving->rows.push_back(member_from_form(group.gid, row, address_field));
     cmd_change_in_turns(
         c, [saving, save](const turn& time) { return save_turn(*saving, save, time); },
         [saving, show] {

@@ -114,7 +114,7 @@ void cmd_reply(chan&) {
     const item_sight sight = item ? item_sight_of(cmd_item_viewer(gid), *item) : item_sight::hidden;
     if (sight == item_sight::too_old) return cmd_ok_lang(false, "That article is too old for you to view");
     const std::optional<std::string> text = sight == item_sight::visible ? item_get_item(gid, *item) : std::nullopt;
-    if (!text) return cmd_ok_lang(false, "That item no longer exists - it has been deleted");
+    if (!text) return cmd_ok_lang(false, "That item no longer exists - it has been deleted or moved");
 
     article_set_head_vars(*text);
     if (!is_edit) tpl_set("h_subject", reply_subject(item_text_header(*text, "Subject").value_or("")));
@@ -263,6 +263,23 @@ std::string editor_name(const idx_item& item) {
     return cur.user.display + (is_authors ? " (" + cmd_cur_full_user_name() + ")" : "");
 }
 
+std::string edit_note(const std::string& editor, const char* date, const char* time) {
+    return lang_stringf("** Article edited by %s on %s at %s **", editor.c_str(), date, time);
+}
+
+// The form holds the notes of earlier edits. His new one takes the place of his own; others keep theirs.
+std::string without_notes_of(const std::string& editor, std::string_view text) {
+    const std::string note = edit_note(editor, "\n", "");
+    std::string kept;
+    text = str_trim_left(text, "\n");
+    while (text.starts_with("** ")) {
+        const size_t next = std::min(text.find_first_not_of('\n', text.find('\n')), text.size());
+        if (!text.starts_with(str_until(note, "\n"))) kept += text.substr(0, next);
+        text.remove_prefix(next);
+    }
+    return kept.append(text);
+}
+
 post_result post_edit(const posting& post) {
     const std::optional<idx_item> item = idx_read_item(post.gid, post.edit_item);
     if (!item) return {lang_get("Unable to add item, config problem")};
@@ -271,12 +288,12 @@ post_result post_edit(const posting& post) {
     if (!head) return {lang_get("Unable to add item, config problem")};
     const bool is_authors = item_is_from(*item, cmd_cur_hid(), cmd_cur_uid());
     const std::string editor = is_authors ? cur.user.display : editor_name(*item);
-    const std::string note = lang_stringf("** Article edited by %s on %s at %s **", editor.c_str(),
-                                          lib_date_string(time_now()).c_str(), lib_time_string(time_now()).c_str());
+    const std::string note =
+        edit_note(editor, lib_date_string(time_now()).c_str(), lib_time_string(time_now()).c_str());
     const bool has_note = !is_authors || ini_true(setting::discussion_edit_prepend_note);
-    const std::string text = *head + "\n" + (has_note ? note + "\n\n" : "") + lib_wrap_message(post.text);
-    const post_result result =
-        store_result(item_rewrite(post.gid, post.edit_item, text, text.size() - post.text.size()));
+    const std::string body = has_note ? without_notes_of(editor, post.text) : post.text;
+    const std::string text = *head + "\n" + (has_note ? note + "\n\n" : "") + lib_wrap_message(body);
+    const post_result result = store_result(item_rewrite(post.gid, post.edit_item, text, text.size() - body.size()));
     if (result.stored && ini_true(setting::discussion_resend_on_edit)) {
         member_all_set_unread(post.gid, post.edit_item);
         member_email(post.gid, post.edit_item, {.note = has_note ? "" : note});

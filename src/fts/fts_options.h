@@ -32,7 +32,7 @@ struct fts_options {
     std::vector<std::string> headers;  // the beginnings of the header lines that are indexed
     int item_words = 0;                // one more than this many tokens of a body are taken
     int word_max = 0;                  // a rewrite forgets a word that is in more than this percentage of the items
-    int wtotal = 0;                    // the slots that are read for one search, and kept of one word by a rewrite
+    int wtotal = 0;                    // the slots of one word that are read for a search, and kept by a rewrite
     bool index_time = false;           // postings have a day
     int max_groups = 0;                // group ids lie below it
     bool index_numbers = false;        // digits belong to words

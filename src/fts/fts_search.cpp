@@ -238,9 +238,8 @@ struct running_search {
 void begin_term(running_search& search) {
     const fts_word word = fts_fix_word(search.table, search.query.terms[search.next_term]).word;
     const std::string_view text = fts_word_text(word);
-    running_term& term = search.term.emplace(
-        running_term{word, search.query.substring && text.size() >= search.options.min_substring_length,
-                     search.options.wtotal / search.num_terms});
+    running_term& term = search.term.emplace(running_term{
+        word, search.query.substring && text.size() >= search.options.min_substring_length, search.options.wtotal});
     if (text.empty()) return;
     if (term.substring)
         term.scan_offset = 0;
@@ -280,6 +279,7 @@ void end_term(running_search& search) {
     const int for_further_term = fts_score_max * search.num_terms;
     const bool is_first = search.next_term++ == 0;
     if (search.query.match_all && !is_first) return keep_common(all, of_term, for_further_term);
+    if (!is_first) all.reserve(size_t(search.num_terms) * search.options.wtotal);  // moving many would outlast a step
     const auto middle = all.insert(all.end(), of_term.begin(), of_term.end());
     std::inplace_merge(all.begin(), middle, all.end(), sort_point);
     merge_same_items(all,

@@ -1,5 +1,5 @@
-// fts_search.h: answers a query from the index files, which stay open for the next. All terms together read at most
-// `wtotal` postings, the oldest of each word; but a part of a word is looked for in the list of all words.
+// fts_search.h: answers a query from the index files, which stay open for the next. Each term reads at most `wtotal`
+// postings, the oldest of its word; but a part of a word is looked for in the list of all words.
 #pragma once
 
 #include <ctime>

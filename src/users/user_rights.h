@@ -107,8 +107,8 @@ struct post_permission {
 // Counts the article: for the user or, when there is none, for the address, which is a news reader's or a mail
 // server's. Of several, all or none.
 post_permission user_can_post_article(maybe_user u, std::string_view address, bool is_nntp, int articles = 1);
-// Counts an edit. From the 21st of a day on it counts as a post, also for a moderator, whose posts are not limited: the
-// search index keeps the words that an article had before.
+// Counts an edit. From the 201st of a day on it counts as a post, also for a moderator, whose posts are not limited:
+// the search index keeps the words that an article had before.
 bool user_edit_counts_as_post(const Uinf& u);
 // Before a guest's mails to addresses outside are sent: counts them, for the address from which he is here. No message
 // goes to more than may be its recipients, though a user group of his could name thousands.

@@ -23,7 +23,7 @@
 namespace {
 
 constexpr size_t max_restricted_groups = 50;
-constexpr int plain_daily_edits = 20;
+constexpr int plain_daily_edits = 200;
 constexpr int no_user = 0;  // as host id and as user id: somebody of whom nothing is known
 
 // Today's counts

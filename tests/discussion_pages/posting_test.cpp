@@ -118,6 +118,19 @@ TEST(Posting, AReplyQuotesAndAnEditKeepsTheHead) {
     EXPECT_HAS(site.cid.send("group_item", article(gid, 1)).body, "** Article edited by Ann on ");
 }
 
+TEST(Posting, AnArticleNamesEachOfItsEditorsOnce) {
+    group_site site;
+    ASSERT_TRUE(site.start());
+    const std::string gid = site.create(site.bob, "Essays"), bobs = "** Article edited by Bob on Monday at 9 **\n\n",
+                      others = "** Article edited by Ann on Monday at 9 **\n\n** Milk **\nSugar";
+    site.post(site.cid, gid, "Tea");
+    site.post(site.bob, gid, "Tea", {{"edit_item", "1"}, {"message", bobs + bobs + others}});
+    const std::string edited = site.bob.send("cmd_edit", article(gid, 1)).body;
+    EXPECT_EQ(count_of(edited, "edited by Bob on "), 1) << edited;
+    EXPECT_LACKS(edited, bobs);
+    EXPECT_HAS(edited, others);
+}
+
 TEST(Posting, WhatAModeratorMakesOfAnArticleIsSentInHisName) {
     group_site site;
     ASSERT_TRUE(site.start());
@@ -149,7 +162,7 @@ TEST(Posting, AModeratorsEditsCountAsPostsWhenTheyAreMany) {
     ASSERT_TRUE(site.server.reload());
     const auto edit = [&] { return site.post(site.bob, gid, "Changed", {{"edit_item", "1"}}); };
     ASSERT_EQ(site.post(site.bob, gid, "First"), "1");
-    for (int i = 0; i < 20 + 2; i++) ASSERT_EQ(edit(), "1") << i;
+    for (int i = 0; i < 200 + 2; i++) ASSERT_EQ(edit(), "1") << i;
     EXPECT_HAS(edit(), "You can only post 2 articles per day");
     EXPECT_EQ(site.post(site.bob, gid, "Second"), "2") << "his posts have no limit there";
 }
@@ -192,9 +205,9 @@ TEST(Moderation, AWaitingArticleAndItsFileAreForAuthorAndModeratorsOnly) {
                       count = "||begin_line||||num_items||||end_line||";
     EXPECT_EQ(site.probe(site.bob, "group_item", article(gid, 1), state), "true//");
     EXPECT_EQ(site.probe(site.cid, "group_item", article(gid, 1), state),
-              "Item (1:1) no longer exists - it has been deleted");
+              "Item (1:1) no longer exists - it has been deleted or moved");
     EXPECT_EQ(site.probe(site.cid, "cmd_reply", article(gid, 1), state),
-              "That item no longer exists - it has been deleted");
+              "That item no longer exists - it has been deleted or moved");
     EXPECT_EQ(site.listed(site.cid, gid), "");
     EXPECT_EQ(site.probe(site.cid, "r_search_group", {}, count), "0");
     EXPECT_LACKS(site.cid.send("r_files_search", {{"gid", gid}}).body, "file1.txt");

@@ -204,6 +204,21 @@ TEST(HiddenAddresses, AreUsedByOtherServersAndToldToNobody) {
     EXPECT_FALSE(match_of(mails, "(From: [^\n]*bob@home)")) << mails;
     EXPECT_TRUE(contains(ann.send("r_members", {{"gid", "1"}}).body, "Bob"));
     EXPECT_FALSE(contains(ann.last.body, "bob@home.example"));
+
+    // She sends back what she was shown, and enters him again.
+    const auto stored_after = [&](const char* cmd, const char* address) {
+        ann.send(cmd, {{"gid", "1"},
+                       {"c_i_0", "1"},
+                       {"c_hid_0", "2"},
+                       {"c_uid_0", std::to_string(bob.uid)},
+                       {"c_display_0", "Bob"},
+                       {"c_user_email_0", address},
+                       {"c_email_0", address}});
+        return servers[1].read("items/1/members.dat");
+    };
+    EXPECT_TRUE(contains(stored_after("r_members_set", ""), "bob@home.example"));
+    EXPECT_TRUE(contains(stored_after("r_members_adding", ""), "bob@home.example"));
+    EXPECT_TRUE(contains(stored_after("r_members_set", "bob@new.example"), "bob@new.example"));
 }
 
 TEST(VisibleHereOnly, AUserIsFoundOnHisOwnServerAlone) {

@@ -32,6 +32,13 @@ TEST_F(FtsSearch, MoreTermsRankAboveHigherScores) {
     EXPECT_EQ(ranked({.terms = {"alpha", "beta"}, .match_all = true}), (number_list{1, 4}));
 }
 
+TEST_F(FtsSearch, EachTermIsReadAsFarAsOneAlone) {
+    start("word_total 100\n");
+    for (int number = 1; number <= 90; number++) queue_body(number, "alpha beta gamma");
+    step();
+    EXPECT_EQ(search({.terms = {"alpha", "beta", "gamma"}, .match_all = true}).num_matches, 90);
+}
+
 TEST_F(FtsSearch, FiltersSortsAndPages) {
     const auto dated = [&](int gid, int number, int day, int weight) {
         queue_text(gid, number, "Date: " + std::to_string(day) + " Jan 2004 12:00:00 GMT\n\n" + times(weight, "word"));
