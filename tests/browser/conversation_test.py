@@ -282,6 +282,9 @@ class Conversation(BrowserTest):
         guest.follow("Leave Conversation")
         guest.see("Ann: It left us today")
         guest.shot("support-transcript")
+        guest.driver.refresh()
+        guest.see("Ann: It left us today")
+        self.assertNotIn("is here now", ann.text())
         guest.click("Done")
         guest.see("Thank you for your visit")
 

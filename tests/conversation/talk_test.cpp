@@ -257,4 +257,12 @@ TEST_F(Talk, ADeadSupportLinkIsLoggedWithTheSettingThatMendsIt) {
     EXPECT_EQ(count_of(log, "support link"), 2) << log;
 }
 
+TEST_F(Talk, IsLeftOnceHoweverOftenThatPageIsLoaded) {
+    ASSERT_TRUE(start());
+    ask(ann, dan);
+    say(dan, "hi");
+    for (int n = 0; n < 2; n++) EXPECT_HAS(in_talk(dan, "cmd_talk_leave"), "View transcript");
+    EXPECT_EQ(count_of(in_talk(ann, "cmd_talk_data"), "Dan has left"), 1);
+}
+
 }  // namespace
