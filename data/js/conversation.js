@@ -139,7 +139,22 @@ const conversation = (() => {
 
   const inOrder = queue();
   const unsaid = [];  // for each time that he pressed Enter, what has yet to be said
-  let inDoubt = null;  // the line whose answer was lost. By its mark the server knows it again, and says it once.
+  let inDoubt = null;  // the line that went back into the box. By its mark the server knows it again, and says it once.
+
+  // When only the answer was lost, the second one tells.
+  async function send({ send: attempt, mark }) {
+    try {
+      await attempt(mark);
+    } catch (error) {
+      if (error instanceof Refusal) throw error;
+      await attempt(mark);
+    }
+  }
+
+  // Who empties the box while the news come has seen whether his line is there. The same words are then a new one.
+  box?.addEventListener("input", () => {
+    if (!box.value && byId("lost").hidden) inDoubt = null;
+  });
 
   function takeBack(sayings) {
     box.value = [...sayings.map((each) => each.text), box.value].filter(Boolean).join("\n");
@@ -168,11 +183,11 @@ const conversation = (() => {
       try {
         for (; said.length > 0; said.shift()) {
           said[0].row.classList.add("sent");
-          await said[0].send(said[0].mark);
+          await send(said[0]);
         }
         unsaid.shift();
       } catch (error) {
-        inDoubt = error instanceof Refusal ? null : said[0];
+        inDoubt = said[0];
         takeBack(unsaid.splice(0).flat());
         reportFailure(error);
       }

@@ -40,7 +40,7 @@ constexpr int max_rows = 10'000;
 constexpr int catch_up_rows = 500;
 constexpr size_t max_waiting_asked = 200;
 
-constexpr std::string_view inline_pictures[] = {".jpg", ".gif", ".bmp"};
+constexpr std::string_view picture_endings[] = {".jpg", ".jpeg", ".png", ".gif", ".webp", ".bmp"};
 
 constexpr std::string_view line_variables[] = {
     "attach_inline", "attach_num", "attach_name", "attachment_winname", "attach_ref", "private",
@@ -109,19 +109,20 @@ row_list rows_to_show(int gid, const item_range& range, bool with_intro) {
 
 // ---- The variables of a row
 
-bool is_small_picture(int gid, int fid, std::string_view name) {
-    const std::string ending = str_lower(name.substr(lib_first_pos_in(name, ".")));
-    return std::ranges::count(inline_pictures, ending) > 0 &&
-           ifile_size(gid, fid) < ini_get_bytes(setting::chat_images_inline);
+// Not every program that sends one names its type, and not every name has an ending.
+bool is_picture(const ifile_rec& file) {
+    const auto ends_name = [&](std::string_view ending) { return lib_stri_ends_with(file.name, ending); };
+    return std::ranges::any_of(picture_endings, ends_name) ||
+           cmd_harmless_type(file.content_type).value_or("").starts_with("image/");
 }
 
-void set_file_vars(int gid, int fid, const std::string& name) {
+void set_file_vars(int gid, int fid, const ifile_rec& file) {
     tpl_set_int("attach_num", fid);
-    tpl_set("attach_name", name);
-    tpl_set("attachment_winname", cmd_winname(name));
+    tpl_set("attach_name", file.name);
+    tpl_set("attachment_winname", cmd_winname(file.name));
     const std::string link = ifile_ref2(gid, fid, cur.user.short_token);
     tpl_set("attach_ref", cur.is_zelvik_client ? link : lib_textarea_encode(link));
-    tpl_set_on("attach_inline", is_small_picture(gid, fid, name));
+    tpl_set_on("attach_inline", is_picture(file) && ifile_size(gid, fid) < ini_get_bytes(setting::chat_images_inline));
 }
 
 void set_line_vars(const chan& c, int gid, const idx_item& line) {
@@ -143,11 +144,11 @@ void set_line_vars(const chan& c, int gid, const idx_item& line) {
     tpl_set_on("is_not_accepted", !item_is_accepted(line));
 
     const int fid = shown_fid(line);
-    const std::string file = fid > 0 ? ifile_name(gid, fid) : "";
+    const ifile_rec file = fid > 0 ? ifile_get(gid, fid).value_or(ifile_rec()) : ifile_rec();
     if (fid > 0) set_file_vars(gid, fid, file);
     if (c.client && c.client_version >= lib_version_to_int("2.1g"))
         tpl_setf("msg_info", "%d:%d:%d:%d:%s", line.number, !item_is_accepted(line), item_has_recipient(line), fid,
-                 file.c_str());
+                 file.name.c_str());
 }
 
 void show_row(const chan& c, int gid, const list_row& row) {

@@ -8,6 +8,8 @@
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/lib_time.h"
+#include "base/outside.h"
+#include "base/repeated_trouble.h"
 #include "base/safe.h"
 #include "conversation/cmd_talk.h"
 #include "conversation/guest_links.h"
@@ -222,10 +224,24 @@ const std::string& field_or_setting(std::string_view field, setting fallback) {
     return form_value_specified(field) ? form_find(field) : ini_get(fallback);
 }
 
+// Anybody can make one up, so those that a setting can mend are told by themselves.
+void log_dead_link(std::string_view target) {
+    static repeated_trouble unanswered, unknown;
+    const int ugid = target.starts_with('g') && lib_is_number(target.substr(1)) ? str_to_int(target.substr(1)) : 0;
+    if (ugroup_get(ugid)) {
+        if (is_new_trouble(unanswered, "support link"))
+            wmsg("A support link leads to user group %d. It answers visitors if guest_login_private_talks has g%d\n",
+                 ugid, ugid);
+    } else if (is_new_trouble(unknown, "support link")) {
+        wmsg("A support link leads to nobody: [%s]\n", outside_header_value(stringwidth(target, 20)).c_str());
+    }
+}
+
 void cmd_guest_talk(chan& c) {
     if (cmd_login_moves_on(c)) return;
     cmd_login_set_guest_to_group_refs();
-    cmd_login_set_guest_to_talk_refs_do(form_find("cmd_guest_talk"), "");
+    const std::string& target = form_find("cmd_guest_talk");
+    if (!cmd_login_set_guest_to_talk_refs_do(target, "")) log_dead_link(target);
     for (const auto& [field, variable] : guest_texts) {
         const std::string& text = form_find(field);
         const bool means_none = field.ends_with("_msg") && text == "x";

@@ -184,6 +184,12 @@ std::span<const umember* const> set_paging_vars(const std::vector<const umember*
     return std::span(rows).subspan(from, count);
 }
 
+std::string saved_text(const ugroup_page& page) {
+    const std::string saved = lang_get("The user group has been saved");
+    const refusal no_friends = page.manages ? ugroup_friends_refusal(page.group, page.list) : refusal();
+    return no_friends ? saved + ". " + *no_friends : saved;
+}
+
 // ---- Commands
 
 std::string no_such_ugroup(int ugid) {
@@ -306,7 +312,7 @@ void cmd_ugroup(chan& c, const ugroup& group, const umember_list& list, bool sav
     const bool gets_lines = cur.is_zelvik_client && c.client_version >= lib_version_to_int(member_lines_version);
     set_group_vars(page);
     set_rights_vars(page, rows);
-    tpl_set_if("notice", saved, lang_get("The user group has been saved"));
+    tpl_set("notice", saved ? saved_text(page) : "");
     tpl_set_on("do_show_members", !gets_lines);
     tpl_set_on("is_admin_ugroups", admin);
     tpl_set_if("admin_cmd_append", admin, "_admin");

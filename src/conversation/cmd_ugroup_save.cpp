@@ -180,11 +180,6 @@ refusal check_size(const ugroup_edit& edit) {
     return lang_stringf("The user group is too large. Maximum allowed is %d", int(ugroup_max_members));
 }
 
-std::string too_many_friends(const ugroup& group) {
-    return lang_stringf("Members can become friends only in a user group of at most %d",
-                        int(ugroup_max_friends(group)));
-}
-
 refusal check_edit(const ugroup_edit& edit) {
     const std::string& name = edit.group.name;
     if (refusal why = check_disk(edit)) return why;
@@ -246,7 +241,8 @@ refusal save_do(ugroup_edit& edit) {
     const bool can_be_friends =
         ugroup_queue_friends(edit.group, were_friends ? edit.before : umember_list(), edit.list);
     // One that has outgrown the setting goes on taking members, though those become nobody's friends.
-    const refusal too_many = can_be_friends || were_friends || !edit.manages ? refusal() : too_many_friends(edit.group);
+    const refusal too_many =
+        can_be_friends || were_friends || !edit.manages ? refusal() : ugroup_friends_refusal(edit.group, edit.list);
 
     const refusal no_owner = take_owner(edit);
     if (refusal why = check_edit(edit)) return why;

@@ -59,7 +59,7 @@ struct talk_side : talk_party {
     bool present = false, left = false;
     bool has_client = false;  // he reads it in the desktop client
     bool silent_arrival = false;
-    bool transcript_saved = false;
+    std::optional<int> transcript;  // its message id, once it has been sent
     int shown_state = presence_online;
 };
 
@@ -198,7 +198,8 @@ bool take_sequence(talk_side& side, int sequence) {
 void talk_accessedi(const seat& by) {
     talk_side& side = by.side();
     side.last_access = by.in.last_activity = time_now();
-    side.left = side.transcript_saved = false;
+    side.left = false;
+    side.transcript.reset();
     side.has_client = cur.is_zelvik_client;
     if (std::exchange(side.present, true)) return;
     user_request_free(side.hid, side.uid, host_id(), by.in.id);  // he may have come another way
@@ -283,7 +284,8 @@ int talk_save_history_one(const seat& to) {
     const talk& t = to.in;
     talk_side& side = to.side();
     if ((side.last_access == 0 && !is_self_talk(t)) || t.history.empty() || !t.said) return 0;
-    if (std::exchange(side.transcript_saved, true)) return 0;
+    if (side.transcript) return *side.transcript;
+    side.transcript = 0;
 
     std::string starter = t.sides[starter_side].display;
     if (to.index == partner_side && !t.guest_address.empty() && ini_true(setting::show_online_support_ip_addresses))
@@ -306,7 +308,7 @@ int talk_save_history_one(const seat& to) {
 
     const umessage_result result = umessage_add_local_or_remote(message);
     if (!result) imsg("No transcript of talk %d for %d:%d - %s\n", t.id, side.hid, side.uid, result.text.c_str());
-    return result.mid;
+    return side.transcript.emplace(result.mid);
 }
 
 // It is out of the tables before the transcripts go, so nothing that their delivery sets off can find it.
@@ -579,7 +581,8 @@ int talk_leave(int id, int hid, int uid) {
     if (!of) return 0;
     const bool is_alone = is_self_talk(of->in);
     const int transcript = is_alone ? 0 : talk_save_history_one(*of);
-    add_notice(*of, [](const char* name) { return lang_stringf("[%s has left]", name); });
+    if (!of->side().left)  // else the page that he got for leaving was loaded again
+        add_notice(*of, [](const char* name) { return lang_stringf("[%s has left]", name); });
     of->side().present = false;
     of->side().left = true;
     of->side().listening = nullptr;

@@ -20,6 +20,7 @@
 #include "users/user_table.h"
 #include "web/chains.h"
 #include "web/form.h"
+#include "web/lang.h"
 #include "web/reply.h"
 
 namespace {
@@ -59,6 +60,18 @@ bool takes_part(const ugroup& group, const umember& member) {
     if (ugroup_is_official(group)) return true;
     if (!is_our_user(member)) return false;
     return member.uid == group.creator || user_is_friend(member.uid, host_id(), group.creator, "");
+}
+
+std::vector<const umember*> receivers_in(const umember_list& list) {
+    std::vector<const umember*> receivers;
+    for (const umember& member : list)
+        if (goes_on_receiving(&member) && !(member.flags & umember_flag::nested_group)) receivers.push_back(&member);
+    return receivers;
+}
+
+// Each gets all others, so an ordinary user's group has fewer.
+size_t max_friends(const ugroup& group) {
+    return ugroup_is_official(group) ? max_contacts : 100;
 }
 
 void add_friends(int uid, const friend_list& others, bool is_official) {
@@ -175,18 +188,12 @@ bool umembers_set(umember_list& list, int hid, int uid, std::string_view display
     return true;
 }
 
-size_t ugroup_max_friends(const ugroup& group) {
-    return ugroup_is_official(group) ? max_contacts : 100;
-}
-
 bool ugroup_queue_friends(const ugroup& group, const umember_list& before, const umember_list& now) {
     if (!(group.flags & ugroup_flag::is_add_friends)) return true;
     const auto is_new = [&](const umember* member) { return !goes_on_receiving(same_in(before, *member)); };
-    std::vector<const umember*> receivers;
-    for (const umember& member : now)
-        if (goes_on_receiving(&member) && !(member.flags & umember_flag::nested_group)) receivers.push_back(&member);
+    const std::vector<const umember*> receivers = receivers_in(now);
     if (std::ranges::none_of(receivers, is_new)) return true;
-    if (receivers.size() > ugroup_max_friends(group)) return false;
+    if (receivers.size() > max_friends(group)) return false;
 
     // Each is asked for first, and gets his friends after the last has been: the queue keeps its order.
     const auto all = std::make_shared<friend_list>(), newcomers = std::make_shared<friend_list>();
@@ -200,6 +207,17 @@ bool ugroup_queue_friends(const ugroup& group, const umember_list& before, const
                                  is_official = ugroup_is_official(group)] { add_friends(uid, *others, is_official); });
         });
     return true;
+}
+
+refusal ugroup_friends_refusal(const ugroup& group, const umember_list& list) {
+    const std::vector<const umember*> receivers = receivers_in(list);
+    if (!(group.flags & ugroup_flag::is_add_friends) || receivers.size() < 2) return {};
+    if (receivers.size() > max_friends(group))
+        return lang_stringf("Members can become friends only in a user group of at most %d", int(max_friends(group)));
+    int taking_part = 0;
+    for (const umember* member : receivers)
+        if (takes_part(group, *member) && ++taking_part == 2) return {};
+    return lang_get("No members became friends: only receivers who have its owner as a friend do.");
 }
 
 void ugroup_queue_restrictions(const ugroup& was, const umember_list& before, const ugroup& group,

@@ -8,6 +8,7 @@
 #include <set>
 #include <utility>
 
+#include "base/refusal.h"
 #include "user_groups/ugroup.h"
 #include "web/turns.h"
 
@@ -22,10 +23,10 @@ bool umembers_set(umember_list& list, int hid, int uid, std::string_view display
 // ---- What follows from an edit. It is a file or more for each member, so these only put it into a queue.
 
 // Those who receive now and did not `before` become friends of all receivers, if the group has is_add_friends. In an
-// ordinary user's group only he takes part, and those who have him as a friend. With more than ugroup_max_friends
-// receivers nobody does, and it is false.
+// ordinary user's group only he takes part, and those who have him as a friend. With too many receivers nobody does,
+// and it is false.
 bool ugroup_queue_friends(const ugroup& group, const umember_list& before, const umember_list& now);
-size_t ugroup_max_friends(const ugroup& group);  // each gets all others, so an ordinary user's group has fewer
+refusal ugroup_friends_refusal(const ugroup& group, const umember_list& list);  // why nobody does, if it asks for it
 // Restricts those whom the group restricts now, and frees those whom it no longer does.
 void ugroup_queue_restrictions(const ugroup& was, const umember_list& before, const ugroup& group,
                                const umember_list& now);

@@ -7,16 +7,16 @@ from harness import BrowserTest, Keys, eventually, main
 
 AT_END = "const box = document.querySelector('.scroller'); return box.scrollHeight - box.scrollTop - box.clientHeight < 5"
 
-# The server gets the next line, but its answer waits for answer(), which is there once it has come: answer(false) loses it.
+# The server gets the next line, but its answer waits for answer(n), which loses the first n.
 HOLD_ANSWER = """
-delete window.answer;
-const { fetch } = window;
+const { fetch } = window, decision = new Promise((decide) => (window.answer = decide));
+let tries = 0;
 window.fetch = async (address, options) => {
   const answer = await fetch(address, options);
   if (!String(options.body).includes("cmd_chat_say")) return answer;
+  if (tries++ < await decision) throw new TypeError("lost");
   window.fetch = fetch;
-  if (await new Promise((decide) => (window.answer = decide))) return answer;
-  throw new TypeError("lost");
+  return answer;
 };"""
 # No poll leaves the page until wake(). It returns when the last one has its answer.
 FALL_ASLEEP = """
@@ -132,21 +132,34 @@ class Conversation(BrowserTest):
         ann = self.user("ann")
         self.create_room(ann)
 
-        def say_three(first, answer):
+        def say_all(*texts, lost_answers):
             ann.script(HOLD_ANSWER)
-            say(ann, first)
-            ann.press("second", Keys.ENTER, "third")
-            eventually(lambda: ann.script("return window.answer && [window.answer(arguments[0])]", answer), "It is not sent")
+            ann.fill({"message": ""})
+            ann.press(Keys.ENTER.join(texts))
+            ann.script("window.answer(arguments[0])", lost_answers)
 
-        say_three("casino", True)
-        eventually(lambda: ann.value("message") == "casino\nsecond\nthird", lambda: f"In the box: {ann.value('message')}")
-        ann.fill({"message": ""})
-        say_three("first", False)
+        def see_in_box(text):
+            eventually(lambda: ann.value("message") == text, lambda: f"In the box: {ann.value('message')}")
+
+        def see_said(*texts):
+            eventually(lambda: ann.script(SAID) == [*texts], lambda: f"There is {ann.script(SAID)}")
+            self.assertEqual(ann.value("message"), "")
+
+        say_all("casino", "second", "third", lost_answers=0)
+        see_in_box("casino\nsecond\nthird")
+        say_all("first", "second", "third", lost_answers=2)
+        see_in_box("first\nsecond\nthird")
         ann.see("The server has not confirmed it")
-        self.assertEqual(ann.value("message"), "first\nsecond\nthird")
         ann.press(Keys.ENTER)
-        eventually(lambda: ann.script(SAID) == ["first", "second", "third"], lambda: f"There is {ann.script(SAID)}")
-        self.assertEqual(ann.value("message"), "")
+        see_said("first", "second", "third")
+
+        say_all("first", "", lost_answers=1)
+        see_said("first", "second", "third", "first")
+        say_all("third", "", lost_answers=2)
+        see_in_box("third")
+        ann.fill({"message": ""})  # she sees that it is there, and says the same again
+        say(ann, "third")
+        see_said("first", "second", "third", "first", "third", "third")
 
     def test_a_waiting_line_is_accepted_or_deleted(self):
         ann, bob = self.user("ann"), self.user("bob")
@@ -269,6 +282,9 @@ class Conversation(BrowserTest):
         guest.follow("Leave Conversation")
         guest.see("Ann: It left us today")
         guest.shot("support-transcript")
+        guest.driver.refresh()
+        guest.see("Ann: It left us today")
+        self.assertNotIn("is here now", ann.text())
         guest.click("Done")
         guest.see("Thank you for your visit")
 

@@ -118,6 +118,20 @@ TEST_F(Room, APrivateLineIsForAuthorAndRecipientOnEveryRoad) {
     EXPECT_LACKS(dan.last.body, "psst");
 }
 
+TEST_F(Room, ASmallPictureStandsAmongTheLinesIfItsNameOrTypeTellsOfOne) {
+    ASSERT_TRUE(open_room());
+    const std::tuple<const char*, const char*, bool> files[] = {
+        {"our.plan.PNG", "image/png", true},
+        {"by_a_script.jpg", "application/octet-stream", true},
+        {"without_ending", "image/webp", true},
+        {"drawing.svg", "image/svg+xml", false},
+    };
+    for (const auto& [name, type, is_shown] : files) {
+        cid.upload("cmd_chat_say", {{"gid", "1"}}, {{"attach", name, type, "a picture"}});
+        EXPECT_EQ(contains(in_room(dan, "cmd_chat_items"), "alt=\"" + std::string(name)), is_shown) << name;
+    }
+}
+
 TEST_F(Room, AWhisperedFileIsNoneOfTheRoomsOwners) {
     ASSERT_TRUE(open_room());
     const form_fields owns_a_room = {{"title", "Bobs"}, {"defaultpost", "on"}, {"ispersistent", "on"}};

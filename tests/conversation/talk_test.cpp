@@ -246,4 +246,23 @@ TEST_F(Talk, AVisitorsLinkBringsNoScriptOntoItsPage) {
     EXPECT_HAS(page("99"), "This link leads to nobody");
 }
 
+TEST_F(Talk, ADeadSupportLinkIsLoggedWithTheSettingThatMendsIt) {
+    ASSERT_TRUE(start("guest_logins 2\n"));
+    bob.send("cmd_ugroup_save", {{"ugroup_name", "Support"}});
+    for (const char* link : {"2", "99%0aforged", "98", "g1", "g1"})
+        server.get(std::string("/parlevo?cmd_guest_talk=") + link);
+    const std::string log = server.read("log/warning.log");
+    EXPECT_HAS(log, "answers visitors if guest_login_private_talks has g1\n");
+    EXPECT_HAS(log, "[99 forged]");
+    EXPECT_EQ(count_of(log, "support link"), 2) << log;
+}
+
+TEST_F(Talk, IsLeftOnceHoweverOftenThatPageIsLoaded) {
+    ASSERT_TRUE(start());
+    ask(ann, dan);
+    say(dan, "hi");
+    for (int n = 0; n < 2; n++) EXPECT_HAS(in_talk(dan, "cmd_talk_leave"), "View transcript");
+    EXPECT_EQ(count_of(in_talk(ann, "cmd_talk_data"), "Dan has left"), 1);
+}
+
 }  // namespace

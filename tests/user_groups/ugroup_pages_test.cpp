@@ -171,6 +171,14 @@ TEST_F(UserGroups, OfAnOrdinaryUserMakeFriendsOnlyOfThoseWhoKnowHim) {
     EXPECT_EQ(friends(dan), dans);
 }
 
+TEST_F(UserGroups, SayThatNobodyHasBecomeAFriend) {
+    save(bob, 0, "Class", {"3:010000000", "4:010000000"}, {{"is_add_friends", "1"}, {"add_friends", "on"}});
+    const auto saved = [&] { return bob.send("cmd_ugroup_save", {{"ugid", "1"}, {"ugroup_name", "Class"}}).body; };
+    EXPECT_HAS(saved(), "has been saved. No members became friends");
+    for (test_user* friendly : {&cid, &dan}) friendly->send("u_friends_add", {{"user", "bob"}});
+    EXPECT_HAS(saved(), "has been saved</p>");
+}
+
 TEST_F(UserGroups, MakeNoMoreFriendsThanAListHolds) {
     const auto save_with = [&](const std::string& name, int addresses) {
         form_fields more{{"is_add_friends", "1"}, {"add_friends", "on"}};
