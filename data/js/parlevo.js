@@ -112,6 +112,22 @@ const parlevo = (() => {
     submitted = null;
   });
 
+  // Until the next page comes, a second click or Enter would send the form again, only to read that the name is taken. A
+  // browser does not tell when somebody has stopped it: so he may try again after a while, and at once when he has changed
+  // something or comes back. The window hears of it last, when nothing else has taken it to send it in the background.
+  const answerMs = 10000;
+  let sent = null;
+
+  addEventListener("submit", (event) => {
+    const { target: form, submitter, timeStamp } = event;
+    if (event.defaultPrevented || form.matches("[target]:not([target=_top])")) return;
+    const isAgain = form === sent?.target && submitter === sent.submitter && timeStamp < sent.timeStamp + answerMs;
+    if (isAgain) event.preventDefault();
+    else sent = event;
+  });
+
+  for (const kind of ["input", "pageshow"]) addEventListener(kind, () => (sent = null));
+
   document.addEventListener("keydown", (event) => {
     if (event.key === "Enter" && (event.ctrlKey || event.metaKey) && event.target.matches("textarea"))
       event.target.form?.requestSubmit(event.target.form.querySelector("button:not([type=button])"));

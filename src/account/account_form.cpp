@@ -70,6 +70,13 @@ bool may_set_password(const Uinf& user, account_editor editor) {
     return !user_checked_elsewhere(user) || (auth_is_external() && ini_true(setting::external_authent_write_password));
 }
 
+// What an account cannot begin without is asked of whoever makes it, though administrators may keep the field.
+bool is_needed_at_first(const user_field& field, account_editor editor) {
+    if (!editor.is_new) return false;
+    if (is(field, user_text::email)) return !editor.is_admin && ini_true(setting::email_password);
+    return is(field, user_text::user) || is(field, user_text::pass);
+}
+
 // Whatever the site's field definitions say, rights are the administrators' to give.
 bool may_change_right(const user_field& field, const Uinf& user, account_editor editor) {
     if (!editor.is_admin) return false;
@@ -84,6 +91,7 @@ bool may_change(const user_field& field, const Uinf& user, account_editor editor
     if (is(field, user_text::pass) && !may_set_password(user, editor)) return false;
     const bool is_right = field.def->pgroup || is(field, user_int::permissions) || is(field, user_flag::banned);
     if (is_right && !may_change_right(field, user, editor)) return false;
+    if (is_needed_at_first(field, editor)) return true;
     switch (field.def->change) {
     case field_change::user: return true;
     case field_change::admin: return editor.is_admin;
@@ -127,10 +135,8 @@ std::string shown_value(const user_field& field, const Uinf& user) {
 }
 
 bool is_required(const user_field& field, account_editor editor) {
-    if (is(field, user_text::pass)) return editor.is_new;
-    if (is(field, user_text::email) && editor.is_new && !editor.is_admin && ini_true(setting::email_password))
-        return true;
-    return field.def->usage == field_usage::required && !is_flag(field);
+    if (is_needed_at_first(field, editor)) return true;
+    return field.def->usage == field_usage::required && !is_flag(field) && !is(field, user_text::pass);
 }
 
 // The help of a site that was set up with an older version says it already.
@@ -283,6 +289,10 @@ user_result account_form_read(Uinf& user, account_editor editor) {
     if (may_change(*user_field_find("name"), before, editor))
         user_keep_full_name(user, before, uinfo_name(user) != uinfo_name(before));
     return first_refusal;
+}
+
+user_result account_form_check(const Uinf& user, account_editor editor) {
+    return uinfo_check(user, [&](const user_field& field) { return may_change(field, user, editor); });
 }
 
 user_result account_address_valid(std::string_view address) {

@@ -19,8 +19,10 @@ bool account_may_modify(const Uinf& user);  // he himself, at all
 void account_form_set_rows(const Uinf& user, account_editor editor);
 
 // Takes the request's fields into the record, but for the user name; a field that is not in the request stays. After
-// a refusal the record still has all that can be shown again. uinfo_check is left to the caller.
+// a refusal the record still has all that can be shown again. The check is left to the caller.
 user_result account_form_read(Uinf& user, account_editor editor);
+// uinfo_check, but that nobody is refused for a field that he cannot fill in.
+user_result account_form_check(const Uinf& user, account_editor editor);
 
 user_result account_address_valid(std::string_view address);  // one bare mail address
 // Without control characters and the blanks around it; with keep_lines, line ends stay, as LF.

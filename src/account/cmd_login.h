@@ -44,7 +44,8 @@ void cmd_login(chan& c);
 bool cmd_login_moves_on(chan& c);
 void cmd_login_cached(chan& c);
 std::string cmd_login_ref(std::string_view next_page);  // the front page, and after the login "cmd=..."
-std::string cmd_login_next_page();  // the field after_login_page, if its command only shows something
+std::string cmd_login_next_page();   // the field after_login_page, if its command only shows something
+std::string cmd_login_asked_page();  // this request's own page, as such a field: its command and what that shows
 // With another session than the request's. A guest's account is the next visitor's by then.
 bool cmd_is_logged_in_elsewhere(int hid, int uid);
 void cmd_login_refused(chan& c, std::string_view reason);  // the page again, or a failure for the desktop client

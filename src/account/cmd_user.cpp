@@ -106,7 +106,7 @@ user_result save_form(Uinf& user, account_editor editor) {
         return {false, lang_get("You are not allowed to change your account")};
     const Uinf before = user;
     user_result valid = account_form_read(user, editor);
-    if (valid.ok) valid = uinfo_check(user);
+    if (valid.ok) valid = account_form_check(user, editor);
     if (!valid.ok) return valid;
 
     if (is_own(user)) uinfo_setf(user, user_flag::done_setup, true);

@@ -100,6 +100,7 @@ void serve_stranger(chan& c, std::string_view cmd) {
     if (!form_def("tok") || form_def("cmd_logout") || cmd == "cmd_logout") return cmd_request_error(c);
     tpl_set("tok", form_find("tok"));
     if (cur.bad_hid > 0 && cmd_is_logged_in_elsewhere(cur.bad_hid, cur.bad_uid)) tpl_set("bad_token", "true");
+    tpl_set("after_login_page", cmd_login_asked_page());
     tpl_show("relogin.htm");
 }
 

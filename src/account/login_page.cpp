@@ -32,12 +32,13 @@ namespace {
 // The page after the login is asked for with the user's token, and a stranger may have written the link that names it.
 // So only those that show something are passed on.
 constexpr std::string_view showing_commands[] = {
-    "cmd_main_window",  "cmd_list_groups", "read_old_messages", "show_msg",    "group_item",
-    "cmd_thread_items", "cmd_post",        "send_message_to",   "cmd_friends", "cmd_friends2",
-    "user_list",        "cmd_setup",       "cmd_prefs",         "todo",
+    "cmd_main_window", "cmd_list_groups",  "read_old_messages", "show_msg",        "group_item",
+    "group_items",     "cmd_thread_items", "cmd_post",          "send_message_to", "cmd_friends",
+    "cmd_friends2",    "user_list",        "cmd_setup",         "cmd_prefs",       "todo",
 };
-constexpr std::string_view showing_fields[] = {"hid",  "uid",         "gid",     "mid",
-                                               "item", "thread_item", "display", "replying"};
+constexpr std::string_view showing_fields[] = {"hid",         "uid",     "gid",      "mid",       "item",
+                                               "thread_item", "display", "replying", "page_type", "discussions_only",
+                                               "chats_only"};
 
 bool only_shows(std::string_view query) {
     return std::ranges::all_of(str_fields(query, '&'), [](std::string_view field) {
@@ -151,6 +152,15 @@ std::string cmd_login_ref(std::string_view next_page) {
 std::string cmd_login_next_page() {
     const std::string& page = form_find("after_login_page");
     return only_shows(page) ? page : "";
+}
+
+std::string cmd_login_asked_page() {
+    const std::string& command = form_find("cmd");
+    if (std::ranges::count(showing_commands, command) == 0) return "";
+    std::string page = "cmd=" + command;
+    for (const std::string_view field : showing_fields)
+        if (form_def(field)) page.append("&").append(field).append("=").append(ref_encode(form_find(field)));
+    return page;
 }
 
 bool cmd_is_logged_in_elsewhere(int hid, int uid) {

@@ -76,7 +76,7 @@ user_result check_form(Uinf& trial, account_editor editor) {
             return {false, lang_get("Enter the e-mail address that your password is sent to")};
         uinfo_sets(complete, user_text::pass, lib_pass_new());
     }
-    return uinfo_check(complete);
+    return account_form_check(complete, editor);
 }
 
 user_result create_account(const Uinf& trial, account_editor editor) {

@@ -154,17 +154,21 @@ user_result user_quota_valid(const std::string& quota, const std::string& before
         lang_stringf("The setting %s can't be \"%s\": write %s", title.c_str(), quota.c_str(), lang_get(instead)));
 }
 
-user_result uinfo_check(const Uinf& u) {
-    for (const auto& [kind, number, def] : user_fields()) {
+user_result uinfo_check(const Uinf& u, const std::function<bool(const user_field&)>& is_asked) {
+    for (const user_field& each : user_fields()) {
+        const auto& [kind, number, def] = each;
         if (!is_checked(*def) || (kind != field_kind::text && kind != field_kind::integer)) continue;
+        if (is_asked && !is_asked(each)) continue;
         const user_result field = kind == field_kind::text ? check_text(u, number) : check_int(u, number);
         if (!field.ok) return field;
     }
-    // No form changes a name, so a rule that came after the account would keep it from ever being saved again.
+    // Else a rule that came after the account, or a name from an authentication program, would keep it from ever being
+    // saved again.
     const Uinf* stored = uinfo_find(u.hid, u.uid);
-    user_result result = stored && uinfo_user(stored) == uinfo_user(u) ? accepted() : uinfo_check_name(u);
-    if (result.ok) result = user_password_valid(uinfo_gets(u, user_text::pass));
-    if (result.ok) result = user_display_valid(uinfo_display(u));
+    const auto is_new = [&](user_text field) { return !stored || uinfo_gets(*stored, field) != uinfo_gets(u, field); };
+    user_result result = is_new(user_text::user) ? uinfo_check_name(u) : accepted();
+    if (result.ok && is_new(user_text::pass)) result = user_password_valid(uinfo_gets(u, user_text::pass));
+    if (result.ok && is_new(user_text::display)) result = user_display_valid(uinfo_display(u));
     return result;
 }
 

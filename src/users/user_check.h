@@ -1,10 +1,13 @@
 // user_check.h: whether a name or a record is fit to be saved, and a record as the variables of a form.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
 #include "users/uinfo.h"
+
+struct user_field;
 
 struct user_result {
     bool ok = false;
@@ -25,9 +28,9 @@ user_result user_display_valid(std::string_view display);
 // Written as the setting user_quota is. What is there already is good, as a page sends back what it has shown.
 user_result user_quota_valid(const std::string& quota, const std::string& before);
 
-// Required fields, choices, and the three above, though a name that he has already is good. It asks neither whether
-// another user has the name nor for the setting min_password_length.
-user_result uinfo_check(const Uinf& u);
+// Required fields and choices, of those that somebody `is_asked` for; and the first three above, though what he has
+// already is good. It asks neither whether another user has the name nor for the setting min_password_length.
+user_result uinfo_check(const Uinf& u, const std::function<bool(const user_field&)>& is_asked = {});
 
 // Sets every text but the password, every integer that is not 0 and every flag that is on ("checked") under
 // prefix + its name; and hid, uid, t_gender_N, b_day, b_month, b_month_name, b_year, birthday_text and age.

@@ -455,6 +455,26 @@ TEST(Login, TheFormPassesOnOnlyAPageThatShows) {
     }
 }
 
+TEST(Login, AnAddressWithAnOldTokenLeadsByWayOfTheLoginToWhatItShows) {
+    test_server server;
+    ASSERT_TRUE(server.start());
+    const std::pair<const char*, const char*> addresses[] = {
+        {"cmd=group_item&gid=1&item=7&unknown=1", "cmd=group_item&amp;gid=1&amp;item=7"},
+        {"gid=1&cmd=group_items", "cmd=group_items&amp;gid=1"},
+        {"cmd=user_list&uid=2&r_delete_user=1", "cmd=user_list&amp;uid=2"},
+        {"cmd=user_list&display=%22%26cmd=r_delete_user", "cmd=user_list&amp;display=%22%26cmd%3Dr%5Fdelete%5Fuser"},
+        {"cmd=r_delete_user&uid=2", ""},
+    };
+    for (const auto& [address, next_page] : addresses) {
+        const std::string ended = server.get(std::string("/parlevo?tok=1_1_1&") + address).body;
+        const std::string door = match_of(ended, "<a class=\"button\" href=\"(/[^\"]*)\"").value_or("none");
+        const http_reply form = server.get(door);
+        EXPECT_TRUE(is_login_page(form)) << door;
+        EXPECT_EQ(match_of(form.body, "name=\"after_login_page\" value=\"([^\"]*)\"").value_or(""), next_page)
+            << address;
+    }
+}
+
 TEST(Login, APasswordInPlaceOfATokenServesOneRequestOfAnyKind) {
     test_server server;
     ASSERT_TRUE(server.start());

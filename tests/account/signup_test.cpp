@@ -72,6 +72,22 @@ TEST(SignUp, AVisitorSetsOnlyWhatIsHisAndTheAccountOutlastsACrash) {
     EXPECT_TRUE(answers(bob.send("r_newuser_admin", sign_up_form("carl")), "-You must be an administrator"));
 }
 
+TEST(SignUp, NobodyIsAskedForWhatAdministratorsKeepButAnAdministratorIs) {
+    test_server server;
+    append_file(server.path("user_fields.dat"), "city_usage 2\ncity_change 1\npass_change 1\n"
+                                                "custom7_usage 1\ncustom7_change 1\ncustom7_is_options 1\n"
+                                                "custom7_options Please choose,Sales\n");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann"), bob(server, "bob", desktop_client);
+    ASSERT_TRUE(ann.join() && bob.join());
+    EXPECT_TRUE(answers(bob.send("r_setuser", {{"email", "bob@new.example"}}), "+User details saved"));
+
+    const form_fields carl = sign_up_form("carl"), city = {{"city", "Oslo"}}, department = {{"custom7", "Sales"}};
+    EXPECT_TRUE(answers(ann.send("r_newuser_admin", carl + department), "-You must specify a value for City"));
+    EXPECT_TRUE(answers(ann.send("r_newuser_admin", carl + city), "-Invalid option selected"));
+    EXPECT_TRUE(answers(ann.send("r_newuser_admin", carl + city + department), "+"));
+}
+
 TEST(SignUp, WhereVisitorsMayNotAnAdministratorStillCan) {
     test_server server("user_accounts false");
     ASSERT_TRUE(server.start());

@@ -1,5 +1,12 @@
 """The login page and its neighbours."""
+import signal
+
 from harness import PASSWORD, BrowserTest, Keys, main
+
+CLICK_TWICE = """
+const button = document.querySelector("form button:not([type])");
+button.click();
+return new Promise((done) => setTimeout(() => done(button.click()), 300));"""
 
 
 class Login(BrowserTest):
@@ -31,6 +38,18 @@ class Login(BrowserTest):
 
         ann.click("Come in as a guest")
         ann.menu.see("Guest")
+
+    def test_a_second_click_on_create_makes_no_second_account(self):
+        self.server.sign_up("ann")
+        bob = self.visitor()
+        bob.open("/?cmd=cmd_newuser")
+        bob.fill({"User name": "bob", "Display name": "Bob", "Password": PASSWORD, "pass2": PASSWORD})
+        self.server.process.send_signal(signal.SIGSTOP)
+        try:
+            bob.script(CLICK_TWICE)
+        finally:
+            self.server.process.send_signal(signal.SIGCONT)
+        bob.see("Your account has been created")
 
     def test_a_login_elsewhere_costs_nothing_that_was_written(self):
         ann, phone = self.user("ann"), self.visitor()

@@ -219,6 +219,8 @@ TEST_F(Rights, ARecordIsRefusedForItsFirstFault) {
          "You must select an option for City"},
         {"city_usage 2\ncity_is_options 1\ncity_options Choose,Oslo", "city", "Oslo", ""},
     };
+    ASSERT_TRUE(change(bob, "display", "Brown, Bob") && change(bob, "language", "English"));
+    EXPECT_TRUE(uinfo_check(bob).ok) << "an authentication program has named him so";
     write_file(dir / "user_fields.default", read_file(source_path("data/user_fields.eg")));
     for (const auto& [definitions, field, value, reason] : cases) {
         write_file(dir / "user_fields.dat", definitions);
