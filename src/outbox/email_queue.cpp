@@ -353,6 +353,23 @@ bool move_to_later(int64_t record, std::string_view first_line, int most = 1) {
     return true;
 }
 
+// Sought from behind, as much may wait before it. 0 when there is none; nothing when the file cannot be read.
+std::optional<int64_t> last_record_end(const disk_file& file, int64_t size) {
+    constexpr int64_t piece_bytes = 1 << 20, longest_end = 4;
+    for (int64_t begin = size; begin > 0;) {
+        const int64_t end = std::min(begin + longest_end, size);  // one may lie across two pieces
+        begin = std::max<int64_t>(begin - piece_bytes, 0);
+        const auto piece = file.read_at(begin, end - begin);
+        if (!piece) return {};
+        const auto behind = [&](std::string_view mark) {
+            const size_t at = piece->rfind(mark);
+            return at == piece->npos ? 0 : at + mark.size();
+        };
+        if (const size_t found = std::max(behind("\n.\n"), behind("\n.\r\n"))) return begin + int64_t(found);
+    }
+    return 0;
+}
+
 // Somebody whose mails the relay takes slowly could keep the queue from ever ending. Then its records join those that
 // have rested, some with each that is sent, until they are the queue.
 void join_later_records(const std::string& queue_path) {
@@ -371,13 +388,10 @@ bool queue_cut_unfinished_record(disk_file& file) {
     if (!tail) return false;
     if (tail->empty() || tail->ends_with("\n.\n") || tail->ends_with("\n.\r\n")) return true;
 
-    int64_t complete = 0;
-    line_reader lines(file.path());
-    while (const auto line = lines.next())
-        if (*line == "." && lines.line_complete()) complete = lines.line_end();
-    if (!lines.is_open() || lines.failed()) return false;
-    wmsg("Dropping an unfinished email of %ld bytes from the end of %s\n", size - complete, file.path().c_str());
-    return file.truncate(complete);
+    const std::optional<int64_t> complete = last_record_end(file, size);
+    if (!complete) return false;
+    wmsg("Dropping an unfinished email of %ld bytes from the end of %s\n", size - *complete, file.path().c_str());
+    return file.truncate(*complete);
 }
 
 bool email_queue(std::string_view mail, const email_options& options, std::span<const email_attachment> files) {

@@ -147,8 +147,8 @@ TEST_F(Email, ACheckOfAllCopiesHoldsUntilTheLastIsQueued) {
 TEST_F(Email, MailsThatHaveGoneTakeNoRoomThoughTheQueueNeverEnds) {
     ASSERT_TRUE(email_message("a@x", "b@x", "s", "text"));
     ASSERT_TRUE(email_getone());
-    constexpr int64_t huge = int64_t{5} << 30;
-    std::filesystem::resize_file(queue, huge);
+    const int64_t huge = 2 * std::filesystem::space(queue).free;
+    std::filesystem::resize_file(queue, huge);  // it takes no disk
     EXPECT_TRUE(mail_room_check(1, 1));
     email_write_upto(huge - 1);
     EXPECT_FALSE(mail_room_check(1, 1));
