@@ -129,6 +129,8 @@ TEST_F(MailOut, NoOtherFailureLosesAMailAndNoSecretIsLogged) {
         {"(connect)", "554 go away", "email welcome bad (554 go away)"},
         {"EHLO", "502 what", "email helo bad (501 who)"},
         {"auth", "535 wrong", "Fix the smtp_user and smtp_pass settings. (535 wrong)"},
+        {"MAIL", "530 5.7.0 Authentication required", "Check the smtp_host, smtp_user and smtp_pass settings. (530 "},
+        {"RCPT", "550 relay not permitted", "Check the smtp_host, smtp_user and smtp_pass settings. (550 "},
         {"MAIL", "451 busy", "Email, cannot send from this user (<a@x.test>) (451 busy)"},
         {"DATA", "554 no", "email data bad (554 no)"},
         {".", "452 full", "Email send failed (452 full)"},
@@ -204,6 +206,8 @@ TEST_F(MailOut, WhileTheRelayTakesNothingMailsEndInTimeAndOneLineSaysSo) {
     EXPECT_TRUE(eventually([&] { return contains(messages_of(ann), "<put.off@y.test> could not be delivered"); }));
     EXPECT_TRUE(contains(messages_of(ann), "<old@y.test> could not be delivered"));
     EXPECT_TRUE(eventually([&] { return contains(server.read(later_file), "X-Parlevo-Refused-Since: "); }));
+
+    EXPECT_EQ(count_of(server.read("log/error.log"), "Could not connect to mail server (127.0.0.1:1)"), 1);
 
     relay.answer("(connect)", "554 go away", 3);
     server.set(relay.settings());
