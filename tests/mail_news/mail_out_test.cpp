@@ -27,6 +27,13 @@ std::string refused_for(std::chrono::seconds age) {
     return since("Refused-Since", age);
 }
 
+// So that he has them there only.
+void have_all_forwarded(test_user& user, const std::string& address) {
+    for (const auto& [name, value] :
+         form_fields{{"", "true"}, {"_online", "true"}, {"_delete", "true"}, {"_address", address}})
+        user.send("cmd_set_prefs", {{"c_i_1", "1"}, {"c_name_1", "forward_to_email" + name}, {"c_value_1", value}});
+}
+
 class MailOut : public testing::Test {
 protected:
     bool drained() const {
@@ -234,6 +241,22 @@ TEST_F(MailOut, AUsersMailComesBackToHimWhateverHisAddressAndWhomeverHeAccepts) 
     EXPECT_EQ(relay.wait_for("there@y.test").header("X-Parlevo-Sender"), "");
 }
 
+TEST_F(MailOut, WhatCannotBeForwardedComesBackToTheRecipientAndItsSenderLearnsNothing) {
+    server.set("smtp_listen true\nsmtp_port " + std::to_string(free_port()) + "\n");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann", desktop_client), bob(server, "bob");
+    ASSERT_TRUE(ann.join() && bob.join());
+    have_all_forwarded(bob, "bob@gone.test");
+    relay.answer("RCPT", "550 no such user");
+    ann.upload("u_send_message", {{"to", "bob"}, {"message", "Look"}}, {{"attach", "plan.bin", "x/y", "The plan"}});
+    EXPECT_TRUE(eventually([&] { return contains(messages_of(bob), "not be forwarded to <bob@gone.test>"); }));
+    EXPECT_TRUE(contains(messages_of(bob), "plan.bin"));
+    EXPECT_FALSE(contains(messages_of(ann), "gone.test"));
+    EXPECT_TRUE(relay.wait_for_command("MAIL FROM:<bob@test.example>"));
+    ASSERT_TRUE(drained());
+    EXPECT_TRUE(relay.mails().empty()) << "it must not be forwarded again";
+}
+
 TEST_F(MailOut, NobodyWritesFromAnAddressThatAnotherAccountHadFirst) {
     server.set("email_from robot@test.example\n");
     ASSERT_TRUE(server.start());
@@ -293,6 +316,12 @@ TEST(MailOutOnSmallDisk, AFileForAListOfAddressesIsRefusedWhole) {
     EXPECT_TRUE(contains(send(ann, shorter_list), "result success"));
     EXPECT_TRUE(contains(send(ann, shorter_list), "Too much mail is waiting to be sent"));
     EXPECT_TRUE(contains(send(bob, "a1@x.test"), "result success"));
+
+    // Nor do her files reach a mailbox to which somebody has his messages sent. He is told where they are.
+    have_all_forwarded(bob, "bob@home.test");
+    for (int n = 0; n < 5; n++) EXPECT_TRUE(contains(send(ann, "bob"), "result success"));
+    EXPECT_TRUE(contains(server.read(queue_file), "The files of this message could not be mailed."));
+    EXPECT_TRUE(server.exists("users/u0/2/m0/m0.dat"));
 }
 
 TEST_F(MailOut, AHugeMailGoesWholeAtTheRelaysPaceWhileRequestsAreServed) {
