@@ -48,7 +48,7 @@ std::string subject_of_answered(int gid, const mail_text& mail) {
 
 // ---- The text. What follows the word must be nothing that he has written to the group.
 
-constexpr size_t most_closing_words = 4;
+constexpr size_t most_closing_words = 4, min_name_bytes = 3;
 constexpr std::string_view closing_words[] = {"Grüße", "Grüßen", "Gruß",   "Grüsse",  "Grüssen", "Gruss",  "MfG",
                                               "LG",    "VG",     "Danke",  "Dank",    "regards", "wishes", "thanks",
                                               "thank", "cheers", "saludo", "saludos", "gracias"};
@@ -57,8 +57,9 @@ struct program_line {
     std::string_view begin, end;
 };
 constexpr program_line program_lines[] = {
-    {"sent ", ""},    {"get outlook ", ""},           {"gesendet ", ""},        {"von ", "gesendet"},
-    {"enviado ", ""}, {"diese nachricht wurde ", ""}, {"obtener outlook ", ""}, {"holen sie sich outlook ", ""},
+    {"sent from ", ""},     {"sent with ", ""},       {"get outlook ", ""},           {"gesendet von ", ""},
+    {"gesendet mit ", ""},  {"von ", " gesendet"},    {"diese nachricht wurde ", ""}, {"holen sie sich outlook ", ""},
+    {"enviado desde ", ""}, {"obtener outlook ", ""},
 };
 
 // "Sent from my telephone"
@@ -101,7 +102,8 @@ bool begins_quotation(std::string_view line, std::string_view rest) {
 }
 
 bool is_only_added(std::string_view rest, const std::string& from) {
-    const std::vector<std::string> names = token_split(from, " \t,.\"<>@_-");
+    std::vector<std::string> names = token_split(str_until(from, "@"), " \t,.\"<_-");
+    std::erase_if(names, [](const std::string& name) { return name.size() < min_name_bytes; });
     while (const text_piece next = line_next(rest)) {
         const std::string_view line = str_trim(*next);
         if (line.empty() || is_of_program(line)) continue;
