@@ -6,6 +6,7 @@
 #include "base/lib_text.h"
 #include "core/identity.h"
 #include "core/tollmere.h"
+#include "mail_news/mail_to_user.h"
 #include "messages/umsg_deliver.h"
 #include "outbox/email_queue.h"
 #include "outbox/smtp_words.h"
@@ -63,6 +64,17 @@ void append_original(std::string& report, const queued_mail& mail) {
         if (!append(line->substr(line->starts_with('.')))) return;
 }
 
+// The message was kept nowhere else. It must not be forwarded again.
+void give_back(const queued_mail& mail, const Uinf& user) {
+    std::string text;
+    record_reader record(mail);
+    while (const auto line = record.next()) text.append(line->substr(line->starts_with('.'))).append("\n");
+    if (const post_result result =
+            smtp_post_to_user(mail_decode(text), user.uid, uinfo_user(&user), never_mail_again, true);
+        !result)
+        wmsg("Could not give %s back a message: %s\n", uinfo_user(&user).c_str(), result.error.c_str());
+}
+
 }  // namespace
 
 void email_bounce_message(const queued_mail& mail, std::string_view reply) {
@@ -79,10 +91,16 @@ void email_bounce_message(const queued_mail& mail, std::string_view reply) {
     report.to_uid = user->uid;
     report.to_display = uinfo_user(user);
     report.email_count = smtp_max_parlevo_count();  // a forward of it could bounce in turn, without end
-    report.text = lang_stringf("Your email message to %s could not be delivered. The outgoing email server reported "
-                               "the following error:\n%s\n\nOriginal message:\n\n",
-                               mail.recipient.c_str(), std::string(utf8_cut(reply, max_reply_chars)).c_str());
+    const std::string &to = mail.recipient, reason(utf8_cut(reply, max_reply_chars));
+    report.text = mail.forwarded == email_forwarded::no
+                      ? lang_stringf("Your email message to %s could not be delivered. The outgoing email server "
+                                     "reported the following error:\n%s\n\nOriginal message:\n\n",
+                                     to.c_str(), reason.c_str())
+                      : lang_stringf("A message could not be forwarded to %s. The outgoing email server "
+                                     "reported the following error:\n%s\n\nOriginal message:\n\n",
+                                     to.c_str(), reason.c_str());
     append_original(report.text, mail);
+    if (mail.forwarded == email_forwarded::instead) give_back(mail, *user);
     if (const umessage_result result = umessage_addf5(report); !result)
         wmsg("Could not tell %s that an email failed: %s\n", report.to_display.c_str(), result.text.c_str());
 }

@@ -21,6 +21,7 @@
 #include "mail_news/email_bounce.h"
 #include "outbox/email.h"
 #include "outbox/email_queue.h"
+#include "users/user_rights.h"
 
 namespace {
 
@@ -146,8 +147,16 @@ void refused(chan& c, const std::string& reply) {
 
 // ---- What is sent
 
+// Where the relay, or whoever has the mail later, returns it to.
+std::string return_path(const queued_mail& mail) {
+    if (mail.give_bounces && mail.forwarded == email_forwarded::no) return mail.sender;
+    const int owner = mail.sender_uid.value_or(0);
+    const bool reaches_him = mail.give_bounces && user_accepts_email_messages(owner);
+    return "<" + (reaches_him ? user_accepts_email_address(owner) : "") + ">";
+}
+
 void start_mail(chan& c) {
-    e_printf(c, "MAIL FROM:%s\r\n", smtp->mail.give_bounces ? smtp->mail.sender.c_str() : "<>");
+    e_printf(c, "MAIL FROM:%s\r\n", return_path(smtp->mail).c_str());
     smtp->at = step::mail;
 }
 
@@ -253,8 +262,25 @@ constexpr good_reply good_replies[] = {
     {step::data, '3', on_go_ahead},     {step::text, '2', on_text_taken},   {step::rset, '2', on_reset},
 };
 
+// What relays say to one who has not logged in, or whose address they do not know. It is no word about the mail.
+bool refuses_us(const std::string& reply) {
+    constexpr std::string_view words[] = {"relay access denied", "client host rejected", "relay not permitted",
+                                          "relaying denied", "unable to relay"};
+    const bool is_about_mail = smtp->at >= step::mail && smtp->at <= step::text;
+    return is_about_mail && (reply.starts_with("530") || std::ranges::any_of(words, [&](std::string_view each) {
+                                 return strstri(reply, each).has_value();
+                             }));
+}
+
 void on_bad_reply(chan& c, const std::string& reply) {
     const char* said = reply.c_str();
+    if (refuses_us(reply)) {
+        if (is_new_trouble(trouble, "no relay for us"))
+            emsg("The mail server does not send mail for us. Check the smtp_host, smtp_user and smtp_pass settings. "
+                 "(%s)\n",
+                 said);
+        return refused_for_now(c, reply);
+    }
     switch (smtp->at) {
     case step::greeting:
         if (is_new_trouble(trouble, "welcome")) emsg("email welcome bad (%s)\n", said);
@@ -311,7 +337,7 @@ void email_close(chan& c) {
     }
     if (smtp->at > step::text) return call_again();
     const char* reason = c.connect_failed ? "Could not connect to mail server" : "The mail server took no mail";
-    if (is_new_trouble(trouble, reason)) wmsg("%s (%s)\n", reason, smtp->relay.c_str());
+    if (is_new_trouble(trouble, reason)) emsg("%s (%s)\n", reason, smtp->relay.c_str());
     end_without_relay(reason, c.connect_failed ? failed_connect_wait_s : retry_wait_s);
 }
 

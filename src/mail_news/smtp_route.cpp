@@ -17,10 +17,9 @@
 #include "discussions/item_moderation.h"
 #include "discussions/member.h"
 #include "discussions/member_rights.h"
-#include "discussions/sub.h"
 #include "mail_news/ingest.h"
 #include "mail_news/mail_to_user.h"
-#include "outbox/email.h"
+#include "mail_news/unsubscribe.h"
 #include "outbox/smtp_words.h"
 #include "user_groups/ugroup.h"
 #include "users/user_rights.h"
@@ -131,43 +130,6 @@ post_result check_for_many(const smtp_header_flags& flags) {
 
 // ---- Discussion groups
 
-bool asks_to_unsubscribe(const mail_text& mail) {
-    std::string_view rest = mail.body;
-    const std::string_view first_line = line_next(rest).value_or("");
-    return smtp_is_remove_line(mail_header(mail, "Subject")) ||
-           (smtp_is_remove_line(first_line) && str_trim(rest).empty());
-}
-
-void smtp_reply_unsubscribe(const std::string& address, const std::string& title) {
-    email_answer(
-        address, lang_stringf("You have been unsubscribed from %s", title.c_str()),
-        lang_stringf("An email was received from you requesting an unsubscription to the\ndiscussion group "
-                     "\"%s\".\n\nYou will no longer receive any email copies of articles posted to this group.",
-                     title.c_str()));
-}
-
-void smtp_reply_unsubscribe_failed(const std::string& address, const std::string& title) {
-    email_answer(address, lang_stringf("Request to unsubscribe from %s", title.c_str()),
-                 lang_stringf("An email was received from you requesting an unsubscription to the\ndiscussion group "
-                              "\"%s\".\n\nHowever, your email address (%s) is not currently registered for receiving "
-                              "email from this discussion.",
-                              title.c_str(), address.c_str()));
-}
-
-post_result unsubscribe(int gid, std::optional<member_struct> member, const std::string& address) {
-    const std::string title = group_just_title(host_id(), gid);
-    if (!member || !member->sendmail) {
-        smtp_reply_unsubscribe_failed(address, title);
-        return {};
-    }
-    member->sendmail = false;
-    member->declined = member->hid == host_id();
-    if (!member_add(gid, *member)) return post_not_saved(lang_get("The change could not be saved"));
-    if (member->hid == host_id()) sub_set_email(member->uid, host_id(), gid, false);
-    smtp_reply_unsubscribe(address, title);
-    return {};
-}
-
 // A member of ours may be without the right to use groups, or to post at all.
 bool may_post(int gid, const member_struct* member) {
     const Uinf* user = member ? uinfo_find(member->hid, member->uid) : nullptr;
@@ -190,8 +152,8 @@ post_result check_may_post(int gid, const member_struct* member, const std::stri
 post_result post_to_discussion(const incoming_mail& mail, int gid) {
     if (post_result checked = check_for_many(mail.flags); !checked) return checked;
     if (mail.flags.empty_return_address) return ignored(lang_get("Email ignored - empty reply-to address"));
+    if (mail_asks_to_unsubscribe(gid, mail.content.text)) return mail_unsubscribe(gid, mail.sender);
     const std::optional<member_struct> member = member_find_email_fix(gid, mail.sender);
-    if (asks_to_unsubscribe(mail.content.text)) return unsubscribe(gid, member, mail.sender);
     if (post_result checked = check_may_post(gid, member ? &*member : nullptr, mail.sender); !checked) return checked;
     return smtp_post_file2(mail.content, gid, {.source = article_source::mail, .from = &mail.from});
 }

@@ -11,6 +11,7 @@
 #include "base/lib_wrap.h"
 #include "base/outside.h"
 #include "base/safe.h"
+#include "core/chan_share.h"
 #include "core/encrypt_lib.h"
 #include "core/identity.h"
 #include "core/ini.h"
@@ -80,19 +81,26 @@ int who_pays(const umessage_parameters& request) {
     return request.from_hid == host_id() && request.from_uid >= 0 ? request.from_uid : strangers_pay;
 }
 
-bool umsg_send_email(const mail_head& head, const umessage_parameters& request) {
+email_options terms_of(const umessage_parameters& request) {
+    return {.passes = request.email_count,
+            .give_bounces = ini_true(setting::give_user_email_bounces),
+            .sender_uid = who_hears_of_failure(request),
+            .payer = who_pays(request)};
+}
+
+bool umsg_send_email(const mail_head& head, const umessage_parameters& request, email_options terms,
+                     std::string_view text, std::span<const email_attachment> files) {
     const std::string recipient = lib_extract_email_bf_do(head.envelope, text_buffer_size);
     const bool is_one_word = std::ranges::all_of(recipient, [](unsigned char c) { return c > ' '; });
     if (!is_one_word || request.email_count >= smtp_max_parlevo_count()) return false;
-    const std::string body = lib_break_long_lines(lib_wrap_message(request.text)) + "\r\n";
-    const std::string charset = request.attachments.empty() ? mime_charset_headers(body) : "";
-    return email_queue(header_lines(head, request) + charset + "\n" + body,
-                       {.passes = request.email_count,
-                        .give_bounces = ini_true(setting::give_user_email_bounces),
-                        .recipient = recipient,
-                        .sender_uid = who_hears_of_failure(request),
-                        .payer = who_pays(request)},
-                       mail_attachments(request));
+    terms.recipient = recipient;
+    const std::string body = lib_break_long_lines(lib_wrap_message(text)) + "\r\n";
+    const std::string charset = files.empty() ? mime_charset_headers(body) : "";
+    return email_queue(header_lines(head, request) + charset + "\n" + body, terms, files);
+}
+
+bool umsg_send_email(const mail_head& head, const umessage_parameters& request) {
+    return umsg_send_email(head, request, terms_of(request), request.text, mail_attachments(request));
 }
 
 enum class name_is { plain, quoted };
@@ -184,6 +192,26 @@ bool user_forward_to_email_add(int uid) {
     return true;
 }
 
+// True when all of the message has gone. When the sender has no room in the queue for its files, the rest takes some of
+// the recipient's, and says where they are.
+bool send_copy(const mail_head& head, const umessage_parameters& request, int uid, bool replaces_message) {
+    email_options terms = terms_of(request);
+    terms.sender_uid = uid;
+    terms.forwarded = replaces_message ? email_forwarded::instead : email_forwarded::copy;
+    if (!umsg_check_room(request, 1))
+        return umsg_send_email(head, request, terms, request.text, mail_attachments(request));
+
+    terms.payer = uid;
+    const chan_charge nobodys_address(std::shared_ptr<chan_caller>{});
+    if (request.attachments.empty()) return umsg_send_email(head, request, terms, request.text, {});
+    terms.forwarded = email_forwarded::copy;
+    const lang_scope his_language(uinfo_gets(uinfo_find(host_id(), uid), user_text::language));
+    const std::string note =
+        lang_stringf("The files of this message could not be mailed. You find them at %s", kalto_ref().c_str());
+    (void)umsg_send_email(head, request, terms, request.text + "\n\n" + note, {});
+    return false;
+}
+
 bool wants_copy(int uid, const umessage_parameters& request) {
     const auto prefers = [&](std::string_view name) { return user_value_true(uid, name); };
     if (request.type == umsg_type::draft || request.type == umsg_type::reminder) return false;
@@ -221,9 +249,9 @@ std::optional<delivery> umsg_forward_copy(const umessage_parameters& request, in
         named_address(recipient_name(request, user_display(host_id(), uid)), address, name_is::plain);
     gmsg(log_id::actions, "Instant Message as email from %s to [%s] as [%s]\n", sender_for_log(request).c_str(),
          to.c_str(), request.to_display.c_str());
-    const bool sent =
-        umsg_send_email({address, to, from_line(request, name_is::plain), subject_of(request, to_phone)}, request);
-    if (!sent || !user_value_true(uid, "forward_to_email_delete")) return std::nullopt;
+    const bool replaces_message = user_value_true(uid, "forward_to_email_delete");
+    const mail_head head{address, to, from_line(request, name_is::plain), subject_of(request, to_phone)};
+    if (!send_copy(head, request, uid, replaces_message) || !replaces_message) return std::nullopt;
     return to_phone ? delivery::phoned : delivery::emailed;
 }
 

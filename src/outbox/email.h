@@ -17,6 +17,10 @@ enum class email_privacy { ordinary, secret };
 // ---- Complete mails: header lines, an empty line, the body. Lines may be of any length and end in LF or CR LF.
 // mime_writer.h has what it takes to write one.
 
+// An instant message that its recipient gets by mail as well, or only so. Its author is not to learn where it goes: the
+// recipient is the sender_uid, and what comes back goes to him.
+enum class email_forwarded { no, copy, instead };
+
 struct email_options {
     int passes = 0;              // how often its text has been through mail already
     bool give_bounces = false;   // the sender hears of a failure
@@ -25,6 +29,7 @@ struct email_options {
     // The user who is to hear of it, or 0 for nobody. When it is not given, the From address is taken for his name.
     std::optional<int> sender_uid = {};
     int payer = system_pays;  // whose room it takes; without it the mail is not queued
+    email_forwarded forwarded = email_forwarded::no;
 };
 
 struct email_attachment {

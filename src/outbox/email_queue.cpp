@@ -40,6 +40,7 @@ constexpr size_t most_gaps = 500;  // then the first record comes out of turn, a
 constexpr std::string_view no_bounces_line = "X-Parlevo-Give-Bounces: false";
 constexpr std::string_view recipient_prefix = "X-Parlevo-RCPT-TO: ";
 constexpr std::string_view sender_prefix = "X-Parlevo-Sender: ";
+constexpr std::string_view copy_line = "X-Parlevo-Forwarded: copy", instead_line = "X-Parlevo-Forwarded: instead";
 constexpr std::string_view secret_line = "X-Parlevo-Secret: true";
 constexpr std::string_view queued_prefix = "X-Parlevo-Queued: ";
 constexpr std::string_view refused_prefix = "X-Parlevo-Refused-Since: ";
@@ -59,8 +60,9 @@ struct queue_progress {
 std::optional<queue_progress> unsaved;  // the disk refused it; without it a full disk would repeat one mail for ever
 
 bool is_private(std::string_view line) {
-    return line == no_bounces_line || line == secret_line || line.starts_with(recipient_prefix) ||
-           line.starts_with(sender_prefix) || line.starts_with(queued_prefix) || line.starts_with(refused_prefix);
+    return line == no_bounces_line || line == secret_line || line == copy_line || line == instead_line ||
+           line.starts_with(recipient_prefix) || line.starts_with(sender_prefix) || line.starts_with(queued_prefix) ||
+           line.starts_with(refused_prefix);
 }
 
 bool is_continuation(std::string_view line) {
@@ -244,8 +246,10 @@ private:
         if (!options_.recipient.empty()) lines.append(recipient_prefix).append(options_.recipient).append("\n");
         if (options_.give_bounces && options_.sender_uid)
             lines.append(sender_prefix).append(std::to_string(*options_.sender_uid)).append("\n");
+        if (options_.forwarded != email_forwarded::no)
+            lines.append(options_.forwarded == email_forwarded::copy ? copy_line : instead_line).append("\n");
         if (options_.privacy == email_privacy::secret) lines.append(secret_line).append("\n");
-        str_appendf(lines, "X-Parlevo: %s\n%s: %d\n", outside_header_value(kalto_server_info()).c_str(),
+        str_appendf(lines, "%s\n%s: %d\n", mime_text_header("X-Parlevo", kalto_server_info()).c_str(),
                     smtp_parlevo_count_header(), options_.passes);
         lines.append(queued_prefix).append(std::to_string(time_now())).append("\n");
         out_.write(lines);
@@ -302,6 +306,8 @@ std::optional<queued_mail> read_envelope(const std::string& path, int64_t offset
         if (line.starts_with(queued_prefix)) mail.queued = str_to_int64(value);
         if (line.starts_with(refused_prefix)) mail.refused_since = str_to_int64(value);
         if (line == no_bounces_line) mail.give_bounces = false;
+        if (line == copy_line) mail.forwarded = email_forwarded::copy;
+        if (line == instead_line) mail.forwarded = email_forwarded::instead;
         if (line == secret_line) mail.secret = true;
     }
     return std::nullopt;
@@ -353,6 +359,23 @@ bool move_to_later(int64_t record, std::string_view first_line, int most = 1) {
     return true;
 }
 
+// Sought from behind, as much may wait before it. 0 when there is none; nothing when the file cannot be read.
+std::optional<int64_t> last_record_end(const disk_file& file, int64_t size) {
+    constexpr int64_t piece_bytes = 1 << 20, longest_end = 4;
+    for (int64_t begin = size; begin > 0;) {
+        const int64_t end = std::min(begin + longest_end, size);  // one may lie across two pieces
+        begin = std::max<int64_t>(begin - piece_bytes, 0);
+        const auto piece = file.read_at(begin, end - begin);
+        if (!piece) return {};
+        const auto behind = [&](std::string_view mark) {
+            const size_t at = piece->rfind(mark);
+            return at == piece->npos ? 0 : at + mark.size();
+        };
+        if (const size_t found = std::max(behind("\n.\n"), behind("\n.\r\n"))) return begin + int64_t(found);
+    }
+    return 0;
+}
+
 // Somebody whose mails the relay takes slowly could keep the queue from ever ending. Then its records join those that
 // have rested, some with each that is sent, until they are the queue.
 void join_later_records(const std::string& queue_path) {
@@ -371,13 +394,10 @@ bool queue_cut_unfinished_record(disk_file& file) {
     if (!tail) return false;
     if (tail->empty() || tail->ends_with("\n.\n") || tail->ends_with("\n.\r\n")) return true;
 
-    int64_t complete = 0;
-    line_reader lines(file.path());
-    while (const auto line = lines.next())
-        if (*line == "." && lines.line_complete()) complete = lines.line_end();
-    if (!lines.is_open() || lines.failed()) return false;
-    wmsg("Dropping an unfinished email of %ld bytes from the end of %s\n", size - complete, file.path().c_str());
-    return file.truncate(complete);
+    const std::optional<int64_t> complete = last_record_end(file, size);
+    if (!complete) return false;
+    wmsg("Dropping an unfinished email of %ld bytes from the end of %s\n", size - *complete, file.path().c_str());
+    return file.truncate(*complete);
 }
 
 bool email_queue(std::string_view mail, const email_options& options, std::span<const email_attachment> files) {

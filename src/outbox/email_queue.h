@@ -9,12 +9,14 @@
 #include <string_view>
 
 #include "base/safe_file.h"
+#include "outbox/email.h"
 
 struct queued_mail {
     int64_t offset = 0;                           // of its record
     std::string sender = "<>", recipient = "<>";  // the envelope
     bool give_bounces = true;
     std::optional<int> sender_uid = {};  // as in email_options
+    email_forwarded forwarded = email_forwarded::no;
     bool secret = false;
     time_t queued = 0;         // 0 for one that an older version has queued
     time_t refused_since = 0;  // its first temporary refusal, once it has stepped back

@@ -16,7 +16,8 @@
 namespace {
 
 constexpr int64_t megabyte = 1 << 20;
-constexpr int64_t most_waiting_bytes = 4096 * megabyte;
+// One that waits takes memory too, so on a large disk a small one counts as that part of the room.
+constexpr int64_t most_waiting_mails = 1'000'000;
 constexpr int share_of_one = 4, share_of_address = 2;  // of what others leave, that part
 constexpr int64_t header_bytes = 2000;
 constexpr int64_t base64_line_bytes = 62, base64_line_holds = 45;
@@ -62,6 +63,11 @@ void line_up(int64_t record, charge its) {
     in_queue[record] = std::move(its);
 }
 
+int64_t counted_bytes(int64_t bytes) {
+    const int64_t waiting = email_queue_bytes();
+    return std::max(bytes, (mail_room_left(waiting) + waiting) / most_waiting_mails);
+}
+
 int64_t taken_by(const auto& all, const auto& whose) {
     const auto his = all.find(whose);
     return his == all.end() ? 0 : his->second;
@@ -72,9 +78,9 @@ int64_t taken_by(const auto& all, const auto& whose) {
 // A record that has been handled keeps its place until the queue's file goes, and one that steps back is written again.
 int64_t mail_room_left(int64_t waiting) {
     const int free_mb = lib_disk_free_mb();
-    if (free_mb < 0) return most_waiting_bytes - waiting;
+    if (free_mb < 0) return megabyte * megabyte;  // unknown, and then nothing else is refused for it either
     const int64_t spare = std::max<int64_t>(free_mb * megabyte - ini_get_bytes64(setting::min_free_disk_space), 0);
-    return std::min((spare + waiting) / 2, most_waiting_bytes) - waiting;
+    return (spare + waiting) / 2 - waiting;
 }
 
 refusal mail_room_check(int payer, int64_t bytes) {
@@ -92,12 +98,13 @@ refusal mail_room_check(int payer, int64_t bytes) {
 }
 
 int64_t mail_room_bytes(int64_t text, int64_t files) {
-    return header_bytes + text + files / base64_line_holds * base64_line_bytes;
+    return counted_bytes(header_bytes + text + files / base64_line_holds * base64_line_bytes);
 }
 
 void mail_room_take(int payer, int64_t record, int64_t bytes) {
     const std::shared_ptr<chan_caller> address = chan_payer();
     if (payer == system_pays) return line_up(record, {payer, address, 0});
+    bytes = counted_bytes(bytes);
     line_up(record, {payer, address, bytes});
     taken[payer] += bytes;
     taken_from[address] += bytes;

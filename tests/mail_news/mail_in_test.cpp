@@ -316,6 +316,54 @@ TEST(MailIn, AMailToAGroupGoesOutToItsMembersWhoCanAnswerAndLeave) {
     EXPECT_EQ(site.group().max, 3);
 }
 
+TEST(MailIn, AMemberWhoLeavesIsUnderstoodWhateverHisMailProgramAdds) {
+    struct mail {
+        std::string subject, body, headers = "";
+    };
+    const mail leaving[] = {
+        {"AW: remove", "text"},
+        {"Re: [Tests] Remove", "text"},
+        {"Old", "Remove\n\nVon meinem iPhone gesendet\n\n> Am 3.5.2026 um 10:15 schrieb Ann:"},
+        {"Old", "remove\n\nOn Sun, May 3, 2026 at 10:15 AM Ann Arbor via Tests <ann@x.example>\nwrote:\n\nHello"},
+        {"Old", "remove\n\nMit freundlichen Grüßen\n\nM. Meier\n\nVon: Ann"},
+        {"Old", "remove\n\nMia"},
+        {"Old", "remove\n\n-- \nM. Meier"},
+        {"Old", "<p>Remove</p><p><b>Von:</b> Ann &lt;ann@x&gt;<br><b>Gesendet:</b> Sonntag 10:15</p><p>Hello</p>",
+         "Content-Type: text/html\n"},
+    };
+    const mail staying[] = {
+        {"Re: [Tests] remove", "Write that to the group's address", "In-Reply-To: <asked@x>\n"},
+        {"Old", "remove the old chairs, please"},
+        {"Old", "Remove\n\nthe old chairs, at 10:15"},
+        {"Old", "Remove\n\nthree things:\n- chairs"},
+    };
+    mail_site site;
+    std::vector<member_struct> members = {{.hid = 0, .uid = -100, .email = "m0@x", .sendmail = true}};  // a couple
+    for (int n = 0; n < std::ssize(leaving); n++)
+        members.push_back({.hid = 0, .uid = -1 - n, .email = "m" + std::to_string(n) + "@x", .sendmail = true});
+    write_members(site.server.dir(), 1, members);
+    ASSERT_TRUE(site.start());
+    line_talk talk = site.smtp();
+    const auto send = [&](const std::string& from, const mail& each) {
+        EXPECT_EQ(
+            talk.mail(from, {"1_1"},
+                      "From: Mia <" + from + ">\nSubject: " + each.subject + "\n" + each.headers + "\n" + each.body),
+            delivered);
+    };
+    for (int n = 0; const mail& each : leaving) {
+        const std::string address = "m" + std::to_string(n++) + "@x";
+        send(address, each);
+        EXPECT_EQ(site.relay.wait_for(address).header("Subject"), "You have been unsubscribed from Tests") << each.body;
+    }
+    EXPECT_EQ(site.group().max, 0);
+
+    // Somebody has posted the word from his browser, and others answer him.
+    ASSERT_EQ(site.reader().post(article("remove", "Message-ID: <asked@x>\n")), "240 Article posted ok");
+    for (const mail& each : staying) send("s@x", each);
+    EXPECT_EQ(site.group().max, 1 + int(std::size(staying)));
+    EXPECT_EQ(site.relay.mails().size(), std::size(leaving)) << "the couple has left with one mail";
+}
+
 // Anybody may cause them, as often as he likes, and the relay may be away.
 TEST(MailIn, AnAnswerToAStrangerNeedsRoomOnTheDisk) {
     mail_site site("smtp_host 127.0.0.1:" + std::to_string(free_port()) + "\n");

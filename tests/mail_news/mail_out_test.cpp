@@ -27,6 +27,13 @@ std::string refused_for(std::chrono::seconds age) {
     return since("Refused-Since", age);
 }
 
+// So that he has them there only.
+void have_all_forwarded(test_user& user, const std::string& address) {
+    for (const auto& [name, value] :
+         form_fields{{"", "true"}, {"_online", "true"}, {"_delete", "true"}, {"_address", address}})
+        user.send("cmd_set_prefs", {{"c_i_1", "1"}, {"c_name_1", "forward_to_email" + name}, {"c_value_1", value}});
+}
+
 class MailOut : public testing::Test {
 protected:
     bool drained() const {
@@ -129,6 +136,8 @@ TEST_F(MailOut, NoOtherFailureLosesAMailAndNoSecretIsLogged) {
         {"(connect)", "554 go away", "email welcome bad (554 go away)"},
         {"EHLO", "502 what", "email helo bad (501 who)"},
         {"auth", "535 wrong", "Fix the smtp_user and smtp_pass settings. (535 wrong)"},
+        {"MAIL", "530 5.7.0 Authentication required", "Check the smtp_host, smtp_user and smtp_pass settings. (530 "},
+        {"RCPT", "550 relay not permitted", "Check the smtp_host, smtp_user and smtp_pass settings. (550 "},
         {"MAIL", "451 busy", "Email, cannot send from this user (<a@x.test>) (451 busy)"},
         {"DATA", "554 no", "email data bad (554 no)"},
         {".", "452 full", "Email send failed (452 full)"},
@@ -205,6 +214,8 @@ TEST_F(MailOut, WhileTheRelayTakesNothingMailsEndInTimeAndOneLineSaysSo) {
     EXPECT_TRUE(contains(messages_of(ann), "<old@y.test> could not be delivered"));
     EXPECT_TRUE(eventually([&] { return contains(server.read(later_file), "X-Parlevo-Refused-Since: "); }));
 
+    EXPECT_EQ(count_of(server.read("log/error.log"), "Could not connect to mail server (127.0.0.1:1)"), 1);
+
     relay.answer("(connect)", "554 go away", 3);
     server.set(relay.settings());
     ASSERT_TRUE(server.reload());
@@ -228,6 +239,22 @@ TEST_F(MailOut, AUsersMailComesBackToHimWhateverHisAddressAndWhomeverHeAccepts) 
 
     ann.send("u_send_message", {{"to", "there@y.test"}, {"message", "Hello"}});
     EXPECT_EQ(relay.wait_for("there@y.test").header("X-Parlevo-Sender"), "");
+}
+
+TEST_F(MailOut, WhatCannotBeForwardedComesBackToTheRecipientAndItsSenderLearnsNothing) {
+    server.set("smtp_listen true\nsmtp_port " + std::to_string(free_port()) + "\n");
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann", desktop_client), bob(server, "bob");
+    ASSERT_TRUE(ann.join() && bob.join());
+    have_all_forwarded(bob, "bob@gone.test");
+    relay.answer("RCPT", "550 no such user");
+    ann.upload("u_send_message", {{"to", "bob"}, {"message", "Look"}}, {{"attach", "plan.bin", "x/y", "The plan"}});
+    EXPECT_TRUE(eventually([&] { return contains(messages_of(bob), "not be forwarded to <bob@gone.test>"); }));
+    EXPECT_TRUE(contains(messages_of(bob), "plan.bin"));
+    EXPECT_FALSE(contains(messages_of(ann), "gone.test"));
+    EXPECT_TRUE(relay.wait_for_command("MAIL FROM:<bob@test.example>"));
+    ASSERT_TRUE(drained());
+    EXPECT_TRUE(relay.mails().empty()) << "it must not be forwarded again";
 }
 
 TEST_F(MailOut, NobodyWritesFromAnAddressThatAnotherAccountHadFirst) {
@@ -289,6 +316,12 @@ TEST(MailOutOnSmallDisk, AFileForAListOfAddressesIsRefusedWhole) {
     EXPECT_TRUE(contains(send(ann, shorter_list), "result success"));
     EXPECT_TRUE(contains(send(ann, shorter_list), "Too much mail is waiting to be sent"));
     EXPECT_TRUE(contains(send(bob, "a1@x.test"), "result success"));
+
+    // Nor do her files reach a mailbox to which somebody has his messages sent. He is told where they are.
+    have_all_forwarded(bob, "bob@home.test");
+    for (int n = 0; n < 5; n++) EXPECT_TRUE(contains(send(ann, "bob"), "result success"));
+    EXPECT_TRUE(contains(server.read(queue_file), "The files of this message could not be mailed."));
+    EXPECT_TRUE(server.exists("users/u0/2/m0/m0.dat"));
 }
 
 TEST_F(MailOut, AHugeMailGoesWholeAtTheRelaysPaceWhileRequestsAreServed) {

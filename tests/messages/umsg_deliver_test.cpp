@@ -317,8 +317,10 @@ TEST_F(Delivery, AMailNamesOneRecipientAndWhoIsToHearOfItsFailure) {
         {[](auto& r) { r.to_display = "Ann,d@y.test", r.to_uid = outside_uid, r.address = "d@y.test"; },
          "\nTo: d@y.test\n"},
         {[](auto& r) { r.from_display = "boss@y.test, \"Carl\\"; }, "From: \"boss@y.test, Carl\" <carl@x.test>\n"},
-        {[](auto&) {}, "\nX-Parlevo-Sender: 3\n"},
-        {[](auto& r) { r.from_hid = 7, r.from_display = "ann"; }, "\nX-Parlevo-Sender: 0\n"},
+        {[](auto& r) { r.to_uid = outside_uid, r.address = "d@y.test"; }, "\nX-Parlevo-Sender: 3\nX-Parlevo: "},
+        {[](auto& r) { r.to_uid = outside_uid, r.address = "d@y.test", r.from_hid = 7; }, "\nX-Parlevo-Sender: 0\n"},
+        {[](auto&) {}, "\nX-Parlevo-Sender: 2\nX-Parlevo-Forwarded: copy\n"},
+        {[](auto& r) { r.from_hid = 7, r.from_display = "ann"; }, "\nX-Parlevo-Sender: 2\n"},
         {[](auto& r) { r.reminder_created = true; }, "\nX-Parlevo-Sender: 2\n"},
     };
     for (const auto& [edit, line] : cases) {

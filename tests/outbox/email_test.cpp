@@ -108,6 +108,16 @@ TEST_F(Email, NoPartOfAMailStaysBehindToJoinTheNext) {
     EXPECT_EQ(email_getone()->recipient, "<third@x>");
 }
 
+TEST_F(Email, WhatAKilledServerHasNotFinishedIsCutOffAndNothingElse) {
+    constexpr size_t piece = 1 << 20;
+    const std::string whole = "To: first@x\n\nx\n.\n";
+    for (const size_t bytes : {size_t{1}, piece - 2, piece - 1, piece, piece + 1, 3 * piece}) {
+        write_file(queue, whole + std::string(bytes, 'x'));
+        ASSERT_TRUE(email_message("a@x", "next@x", "s", "text"));
+        EXPECT_TRUE(read_file(queue).starts_with(whole + "To: next@x\n")) << bytes;
+    }
+}
+
 TEST_F(Email, WhatWaitsLeavesRoomForOtherSendersAndAlwaysForTheSystem) {
     constexpr int ann = 1, bob = 2;
     constexpr int64_t huge = int64_t{1} << 50;
@@ -147,8 +157,8 @@ TEST_F(Email, ACheckOfAllCopiesHoldsUntilTheLastIsQueued) {
 TEST_F(Email, MailsThatHaveGoneTakeNoRoomThoughTheQueueNeverEnds) {
     ASSERT_TRUE(email_message("a@x", "b@x", "s", "text"));
     ASSERT_TRUE(email_getone());
-    constexpr int64_t huge = int64_t{5} << 30;
-    std::filesystem::resize_file(queue, huge);
+    const int64_t huge = 2 * std::filesystem::space(queue).free;
+    std::filesystem::resize_file(queue, huge);  // it takes no disk
     EXPECT_TRUE(mail_room_check(1, 1));
     email_write_upto(huge - 1);
     EXPECT_FALSE(mail_room_check(1, 1));
