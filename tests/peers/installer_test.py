@@ -95,7 +95,7 @@ class Installer(PeerTest):
         self.assertIn("Meins", (self.site / "lang/Deutsch(German).txt").read_text())
         self.assertEqual((self.site / "lang/English.txt").read_text(), (self.dist / "English.txt").read_text())
         self.assertIn("1 Changes:[close.htm]", (self.site / "tpl/changes.txt").read_text())
-        appended = self.ini.read_text().split("# Settings appended for version 2.9e:")[1]
+        appended = self.ini.read_text().split("# Settings appended for version")[1]
         self.assertEqual([line for line in appended.splitlines() if line[:1].isalpha()], ["port 8132"])
         self.assertNotIn("\nauto_login ", self.ini.read_text())
 
