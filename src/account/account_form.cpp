@@ -185,7 +185,7 @@ user_result length_valid(const user_field& field, std::string_view value) {
     if (std::ssize(value) < field.def->max_len) return {true};
     return {false,
             lang_stringf("%s is too long (%s bytes). Maximum allowed is %s bytes", user_field_title(*field.def).c_str(),
-                         lib_comma(value.size()).c_str(), lib_comma(field.def->max_len - 1).c_str())};
+                         lib_number(value.size()).c_str(), lib_number(field.def->max_len - 1).c_str())};
 }
 
 user_result read_password(Uinf& user, const user_field& field, account_editor editor) {

@@ -74,7 +74,7 @@ void cmd_todo(chan&) {
 user_result save_todo(int uid, std::string_view text) {
     if (text.size() > todo_max_bytes)
         return {false, lang_stringf("The to-do list is too long (%s bytes). Maximum allowed is %s bytes",
-                                    lib_comma(text.size()).c_str(), lib_comma(todo_max_bytes).c_str())};
+                                    lib_number(text.size()).c_str(), lib_number(todo_max_bytes).c_str())};
     pref_set prefs = user_prefs_get(uid);
     bool changed = user_pref_set(prefs, "todo_reminder", form_ticked("reminder") ? "true" : "false");
     if (form_def("visibility"))

@@ -247,6 +247,7 @@ constexpr config_option support[] = {
 constexpr config_option other[] = {
     heading(lang_mark("Disk space")),
     {setting::max_file_size, lang_mark("Largest attachment")},
+    {setting::max_tcp_data_size, lang_mark("Most that can be sent at once")},
     {setting::user_quota, lang_mark("Space for one user's messages")},
     {setting::itemspace, lang_mark("Space for articles")},
     {setting::filespace, lang_mark("Space for the files of groups")},

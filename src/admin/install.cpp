@@ -19,6 +19,7 @@
 #include "base/lib_text.h"
 #include "base/lib_wrap.h"
 #include "base/safe.h"
+#include "base/safe_file.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "core/kalto.h"
@@ -293,8 +294,9 @@ bool ask_replace(const std::string& dest) {
          "A new version is made to work with the pages of the one before, but its new\n"
          "features need their own pages, and in rare cases an old page no longer works.\n\n"
          "If you install them, your pages, styles, scripts, help and images are first\n"
-         "moved to a backup in the directory old. If you do not, the new ones still go\n"
-         "into the subdirectory Original of each, for you to take over later.\n\n"
+         "moved to a backup in the directory old, from which your own additions, such as\n"
+         "a logo, come back. If you do not, the new ones still go into the subdirectory\n"
+         "Original of each, for you to take over later.\n\n"
          "If you have not changed any page, answer yes.\n\n");
     const bool replace =
         prompt_yes_no("Replace existing web browser template, help and image files with new ones", true, "");
@@ -332,6 +334,7 @@ void install_upgrade_steps(install_run& run, bool replace, bool is_new) {
     install_upgrade_ini(run);
     install_exe(run);
     install_data_files(run, !is_new || lib_exists(run.in("users.dat")));
+    install_return_own(run);
     install_startup_renew(run.dest);
     const bool has_moved = install_create_cmd_files(run);  // a site that began with run.sh has none
     if (!is_new && !has_moved) return;
@@ -362,8 +365,10 @@ bool install_upgrade(std::optional<bool> replace) {
         replace = true;
     }
     if (*replace) {
-        file_create(run.in(unfinished_pages));
-        if (!run.check(lib_exists(run.in(unfinished_pages)), "writing to " + run.dest))
+        const std::string marker = run.in(unfinished_pages);
+        run.first_backup_num =
+            lib_exists(marker) ? str_to_int(lib_file_read(marker).value_or("")) : install_next_backup_num(run);
+        if (!run.check(file_replace(marker, std::to_string(run.first_backup_num)), "writing to " + run.dest))
             return report_failures(run, "upgrade");
     }
     install_upgrade_steps(run, *replace, is_new);

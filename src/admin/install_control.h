@@ -6,6 +6,7 @@
 #include <string>
 
 // While one of them is in the installation, such a run has not come to its end. The next upgrade makes up for it.
+// The second holds the number of its first backup.
 constexpr const char *unfinished_installation = "install.unfinished", *unfinished_pages = "upgrade.unfinished";
 
 // The installation that the settings file in use names, else the working directory.

@@ -1,6 +1,9 @@
 #include "admin/install_data.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
 
 #include "admin/unpile.h"
 #include "base/emsg.h"
@@ -113,6 +116,37 @@ void install_client_files(install_run& run) {
     imsg("Installed Windows Client Download\n");
 }
 
+// ---- What no release brings
+
+// `file` is in the backup, and the new release has none in its place. A page that the old one brought has been dropped,
+// and one that stands in for another, in a language or template set, was made for the old styles and scripts. Pictures
+// do no harm, and settings may name them.
+bool is_sites_own(const install_run& run, std::string_view set, const std::filesystem::path& file) {
+    if (set == "img") return true;
+    const std::string name = file.filename();
+    if (lib_exists(file.parent_path() / "Original" / name)) return false;
+    return set != "tpl" || !lib_exists(run.in("tpl/Original/" + name));
+}
+
+void return_own_files(install_run& run, const std::string& set, const std::string& backup) {
+    std::error_code unreadable;
+    std::filesystem::recursive_directory_iterator each(
+        backup, std::filesystem::directory_options::skip_permission_denied, unreadable);
+    for (; each != end(each); each.increment(unreadable)) {
+        const std::filesystem::path& file = each->path();
+        const std::string name = set + file.string().substr(backup.size());
+        if (file.filename() == "Original" || name == "help/cache") each.disable_recursion_pending();
+        if (lib_exists(run.in(name)) || !is_sites_own(run, set, file)) continue;
+        lib_mkdir(run.in(name));
+        // Root may not read for its owner what a link leads to. What cannot be read is of no use to the server either.
+        if (std::error_code exists; lib_is_symlink(file))
+            std::filesystem::copy_symlink(file, run.in(name), exists);
+        else if (lib_is_file(file) && access(file.c_str(), R_OK) == 0)
+            do_copy2(run, file, name, kept);
+    }
+    run.check(!unreadable || unreadable == std::errc::no_such_file_or_directory, "reading " + backup);
+}
+
 }  // namespace
 
 void install_templates(install_run& run, bool replace) {
@@ -180,4 +214,10 @@ void install_data_files(install_run& run, bool upgrade) {
     pmsg("Installing Languages...\n");
     install_lang(run);
     imsg("Installed Languages\n");
+}
+
+void install_return_own(install_run& run) {
+    for (int number = run.last_backup_num; number >= 0 && number >= run.first_backup_num; number--)
+        for (const char* set : {"tpl", "css", "js", "help", "img"})
+            return_own_files(run, set, run.in(install_backup_name(number, set)));
 }

@@ -12,6 +12,8 @@ void install_ads(install_run& run, bool replace);
 void install_sounds(install_run& run, bool replace);
 void install_exe(install_run& run);
 void install_data_files(install_run& run, bool upgrade);  // files.txt, the fixed files, the client's, the languages
+// The last step of an upgrade: takes out of the backup what the site has made and no release brings, such as its logo.
+void install_return_own(install_run& run);
 
 // A phrase file that the site has not edited is renewed; any other gains the new phrases.
 void install_lang(install_run& run);

@@ -72,10 +72,6 @@ void give_roots_files(int directory_fd, uid_t uid, gid_t gid) {
     closedir(directory);
 }
 
-std::string backup_name(int number, const std::string& name) {
-    return str_format("old/%d/%s", number, name.c_str());
-}
-
 }  // namespace
 
 bool install_run::check(bool went_well, const std::string& what) {
@@ -131,15 +127,25 @@ void install_become_owner(const install_run& run) {
     }
 }
 
+std::string install_backup_name(int number, const std::string& name) {
+    return str_format("old/%d/%s", number, name.c_str());
+}
+
+int install_next_backup_num(const install_run& run) {
+    int number = 0;
+    while (lib_exists(run.in(install_backup_name(number, "")))) number++;
+    return number;
+}
+
 bool install_backup_dir(install_run& run, const std::string& name) {
     const std::string path = run.in(name);
     imsg("backup_dir(%s)\n", path.c_str());
     if (lib_exists(path)) {
         int& number = run.last_backup_num;
-        if (number < 0)
-            for (number = 0; lib_exists(run.in(backup_name(number, "")));) number++;
-        while (lib_exists(run.in(backup_name(number, name)))) number++;
-        const std::string backup = backup_name(number, name);
+        if (number < 0) number = install_next_backup_num(run);
+        if (run.first_backup_num < 0) run.first_backup_num = number;
+        while (lib_exists(run.in(install_backup_name(number, name)))) number++;
+        const std::string backup = install_backup_name(number, name);
         lib_mkdir(run.in(backup));
         if (!run.check(rename(path.c_str(), run.in(backup).c_str()) == 0, "backing up " + name)) {
             emsg("Failed to backup [%s] - will not replace with new copies\n", path.c_str());
@@ -153,7 +159,7 @@ bool install_backup_dir(install_run& run, const std::string& name) {
 }
 
 void install_log_changes(install_run& run, const std::string& set) {
-    const std::string before = run.in(backup_name(run.last_backup_num, set + "/Original")),
+    const std::string before = run.in(install_backup_name(run.last_backup_num, set + "/Original")),
                       report = set + "/changes.txt";
     if (lib_is_dir(before))
         run.check(check_dir_changes(before, run.in(set + "/Original"), run.in(report)), "writing " + report);

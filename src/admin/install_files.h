@@ -14,6 +14,7 @@ struct install_run {
     std::string dest;             // the installation, absolute and without a final "/"
     std::string domain = {};      // of a new one, as the next
     std::string admin_from = {};  // empty: the setting's default
+    int first_backup_num = -1;    // of this run, or of the one that it makes up for
     int last_backup_num = -1;
     std::vector<std::string> failed = {};
 
@@ -36,6 +37,8 @@ bool install_same_file(const std::string& a, const std::string& b);
 void install_give_to_owner(const install_run& run);
 void install_become_owner(const install_run& run);  // for good, before the server is started
 
+std::string install_backup_name(int number, const std::string& name);  // old/N/NAME
+int install_next_backup_num(const install_run& run);
 // Moves that directory of the installation to old/N/, and leaves an empty one. False: it is as it was.
 bool install_backup_dir(install_run& run, const std::string& name);
 // Writes SET/changes.txt, if this run has backed up an earlier SET/Original.

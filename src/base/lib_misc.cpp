@@ -103,11 +103,15 @@ std::string lib_comma(int64_t number) {
     return text;
 }
 
+std::string lib_number(int64_t number) {
+    return str_replace(lib_comma(number), ",", lang_get(","));
+}
+
 std::string lib_bytes_string(int64_t size) {
     if (size <= largest_shown_in_unit)
-        return lib_comma(size) + " " + (size == 1 ? lang_get("byte") : lang_get("bytes"));
-    if (size / 1024 <= largest_shown_in_unit) return lib_comma(size / 1024) + " " + lang_get("KB");
-    return lib_comma(size / 1024 / 1024) + " " + lang_get("MB");
+        return lib_number(size) + " " + (size == 1 ? lang_get("byte") : lang_get("bytes"));
+    if (size / 1024 <= largest_shown_in_unit) return lib_number(size / 1024) + " " + lang_get("KB");
+    return lib_number(size / 1024 / 1024) + " " + lang_get("MB");
 }
 
 int lib_bytes_parse(std::string_view text) {

@@ -72,7 +72,8 @@ std::string lib_int_to_version(int version);
 std::string lib_int_to_version2(int version, bool with_dot);
 
 bool lib_is_number(std::string_view text);   // one or more digits and nothing else
-std::string lib_comma(int64_t number);       // "1,234,567"
+std::string lib_comma(int64_t number);       // "1,234,567", for logs and programs
+std::string lib_number(int64_t number);      // the same for a reader: "1.234.567" in German
 std::string lib_bytes_string(int64_t size);  // "9,999 bytes", "9 KB", "9 MB", in the current language
 // All digits of the text are one number, so "1.5 MB" is 15 MB; a k, m or g anywhere is the unit.
 int lib_bytes_parse(std::string_view text);  // at most 2,147,483,647

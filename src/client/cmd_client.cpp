@@ -376,7 +376,7 @@ void cmd_set_winclient_download_info(const tpl_setter& set) {
     if (name.empty() || !ini_true(setting::use_windows_client)) return;
     set("winclient_ref", "/files/" + name);
     set("winclient_filename", name);
-    set("winclient_size", lib_comma(winclient_size()) + " " + lang_get("bytes"));
+    set("winclient_size", lib_number(winclient_size()) + " " + lang_get("bytes"));
     set("winclient_download_time", winclient_download_time());
     set("winclient_name", kalto_win_program_name());
     set("winclient_ver", lib_int_to_version(winclient_latest_version()));

@@ -75,7 +75,7 @@ void cmd_chat_list(chan& c) {
     cmd_tpl_set_group_page(gid);
     chat_set_refresh_ref("refresh_ref", gid, 0);
     tpl_set("intro", group_get_intro(gid));
-    tpl_set_int("max_file_size", ini_get_bytes(setting::max_file_size));
+    tpl_set_int("max_file_size", cmd_max_file_bytes());
     tpl_set_on("chat_show_users", chat_show_users(c));
     tpl_show2("c_frame.htm");
 }

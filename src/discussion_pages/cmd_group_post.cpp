@@ -163,12 +163,12 @@ bool daily_limit_applies(const posting& post) {
 refusal check_posting(const posting& post) {
     if (post.subject.size() > max_subject_bytes)
         return lang_stringf("Subject (%s bytes) is too long. Maximum allowed is %s bytes",
-                            lib_comma(post.subject.size()).c_str(), lib_comma(max_subject_bytes).c_str());
+                            lib_number(post.subject.size()).c_str(), lib_number(max_subject_bytes).c_str());
     if (post.text.empty() && ini_true(setting::reject_blank_articles))
         return lang_get("You must have some content in the message");
     if (post.text.size() > item_max_bytes)
         return lang_stringf("Your article (%s bytes) is too large. Maximum allowed is %s bytes",
-                            lib_comma(post.text.size()).c_str(), lib_comma(item_max_bytes).c_str());
+                            lib_number(post.text.size()).c_str(), lib_number(item_max_bytes).c_str());
     if (daily_limit_applies(post))
         if (const post_permission today = user_can_post_article(cmd_cur_inf(), "", false); !today.allowed)
             return daily_refusal(today.reason);

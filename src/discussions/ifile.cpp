@@ -190,7 +190,7 @@ refusal ifile_room_check(int gid, int64_t bytes, int64_t use_of_others) {
     return lang_stringf(
         "Attachment (%s bytes) would use too much disk space. Suggest server administrator increase the filespace "
         "setting.",
-        lib_comma(bytes).c_str());
+        lib_number(bytes).c_str());
 }
 
 int ifile_add(int gid, const std::string& temp_path, ifile_rec details) {

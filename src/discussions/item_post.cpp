@@ -118,7 +118,7 @@ bool has_room(int gid, std::string_view text) {
     if (expire_can_add(std::ssize(text), gid)) return true;
     item_set_err(lang_stringf("Could not write item (%s bytes) - would use too much disk space. Suggest server "
                               "administrator increase the itemspace setting.",
-                              lib_comma(std::ssize(text)).c_str()));
+                              lib_number(std::ssize(text)).c_str()));
     return false;
 }
 
@@ -236,8 +236,8 @@ item_verdict item_is_ok(bool is_article, std::string_view text, int64_t attach_b
     }
     if (text.size() > item_max_bytes + added_bytes) {
         item_set_err(lang_stringf("Your article (%s bytes) is too large. Maximum allowed is %s bytes",
-                                  lib_comma(int64_t(text.size() - added_bytes)).c_str(),
-                                  lib_comma(item_max_bytes).c_str()));
+                                  lib_number(int64_t(text.size() - added_bytes)).c_str(),
+                                  lib_number(item_max_bytes).c_str()));
         return item_verdict::refused;
     }
     if (!kalto_disk_space_ok_to_add(std::ssize(text) + attach_bytes)) {

@@ -31,7 +31,6 @@
 
 namespace {
 
-constexpr size_t request_spare_bytes = 100'000;  // of a request with files, for all its other fields
 constexpr size_t max_suggested_friends = 200;
 constexpr int offered_repeats_s[] = {24 * 3600, 7 * 24 * 3600};
 
@@ -293,8 +292,7 @@ std::string msg_signature() {
 }
 
 void msg_set_limit_vars() {
-    const int64_t one = ini_get_bytes64(setting::max_file_size);
-    const int64_t all = std::max<int64_t>(int64_t(chan_max_in_bytes()) - int64_t(request_spare_bytes), 0);
+    const int64_t one = cmd_max_file_bytes(), all = cmd_max_files_bytes();
     tpl_set_int("max_file_bytes", one);
     tpl_set_int("max_files_bytes", all);
     tpl_set("max_file_text", lib_bytes_string(one));

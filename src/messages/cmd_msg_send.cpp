@@ -59,7 +59,7 @@ refusal read_contents(umessage_parameters& request) {
     if (refusal why = umessage_text_check(request.text)) return why;
     if (request.subject.size() > msg_max_subject_bytes)
         return lang_stringf("The subject (%s bytes) is too long (maximum allowed is %s bytes)",
-                            lib_comma(request.subject.size()).c_str(), lib_comma(msg_max_subject_bytes).c_str());
+                            lib_number(request.subject.size()).c_str(), lib_number(msg_max_subject_bytes).c_str());
     if (refusal why = cmd_parse_incoming_forwarded_attachments()) return why;
     return cmd_parse_incoming_attachments(request);
 }

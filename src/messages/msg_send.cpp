@@ -77,6 +77,12 @@ struct send_target {
     std::optional<umessage_result> result = {};  // none while it is under way
 };
 
+// A message on its way, in one of three lives:
+// - Everybody is here (neither chan_id nor is_background): the request delivers it in turns, and then answers
+//   (deliver_and_answer). What other servers bring goes this way too.
+// - Somebody may take time, on another server or behind a gateway (chan_id): the request is parked, and each answer
+//   wakes it (take_answer). If its sender leaves, his own copy is kept all the same (end_without_answer).
+// - Nobody waits for it (is_background): end_background sees to its end.
 struct send_run {
     umessage_parameters request;
     recipient_list recipients;

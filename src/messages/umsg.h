@@ -30,7 +30,8 @@ struct umsg_attachment {
 //
 // A request for a delivery (umessage_parameters) begins with the same two records, which are copied whole. So a new
 // field has its place here, in the record line (umsg_record.cpp) and, if other servers are to hear of it, in the host
-// command (each_host_field in msg_host.cpp).
+// command (each_host_field in msg_host.cpp). In the line it comes last, behind the attachments, with a umsg_version of
+// its own: older versions do not look there, but among the head's fields it would move the text away from them.
 struct umsg_contents {
     int from_hid = 0, from_uid = 0;  // user id 0 is the system
     std::string from_display, from_username;

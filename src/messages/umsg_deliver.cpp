@@ -96,7 +96,7 @@ refusal check_lengths(const umessage_parameters& request) {
     for (const umessage_attachment& each : request.attachments) name_bytes += each.name.size();
     if (name_bytes <= umessage_max_attachment_name_bytes) return {};
     return lang_stringf("The attachment filenames (%s bytes) are too long (maximum allowed is %s bytes)",
-                        lib_comma(name_bytes).c_str(), lib_comma(umessage_max_attachment_name_bytes).c_str());
+                        lib_number(name_bytes).c_str(), lib_number(umessage_max_attachment_name_bytes).c_str());
 }
 
 // Their order decides which refusal the sender reads.
@@ -284,7 +284,7 @@ umessage_result umessage_addf5(const umessage_parameters& request) {
 refusal umessage_text_check(std::string_view text) {
     if (text.size() <= umessage_max_text_bytes) return {};
     return lang_stringf("Your message (%s bytes) is too long (maximum allowed is %s bytes)",
-                        lib_comma(std::ssize(text)).c_str(), lib_comma(umessage_max_text_bytes).c_str());
+                        lib_number(std::ssize(text)).c_str(), lib_number(umessage_max_text_bytes).c_str());
 }
 
 umessage_result umessage_add(int from_hid, int from_uid, std::string_view from_display, int to_hid, int to_uid,

@@ -20,6 +20,7 @@
 #include "messages/umsg_forward.h"
 #include "users/popauth.h"
 #include "web/lang.h"
+#include "web/reply.h"
 #include "web/tpl.h"
 #include "web/tpl_tables.h"
 
@@ -150,7 +151,7 @@ void set_language_vars(const tpl_setter& set) {
     set("brand_text", lang_oget(ini_get(setting::brand_text)));
     set("to_do", lang_get("To Do"));
 
-    set("max_file_size", lib_bytes_string(ini_get_bytes64(setting::max_file_size)));
+    set("max_file_size", lib_bytes_string(cmd_max_file_bytes()));
     set("user_quota", ini_def(setting::user_quota) ? lib_bytes_string(ini_get_bytes64(setting::user_quota)) : "");
     set("i_min_expire", lib_time_approx(ini_get_time(setting::min_expire)));
     cmd_set_winclient_download_info(set);

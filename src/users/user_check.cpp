@@ -45,7 +45,7 @@ user_result check_text(const Uinf& u, int n) {
     const bool required = def.usage == field_usage::required;
     if (std::ssize(value) > def.max_len)
         return refused(lang_stringf("%s is too long (%s bytes). Maximum allowed is %s bytes", title.c_str(),
-                                    lib_comma(value.size()).c_str(), lib_comma(def.max_len).c_str()));
+                                    lib_number(value.size()).c_str(), lib_number(def.max_len).c_str()));
     if (required && value.size() < min_field_length) {
         const bool comes_from_elsewhere =
             n == int(user_text::pass) && (ini_true(setting::email_password) || auth_using());

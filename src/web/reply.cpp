@@ -199,7 +199,7 @@ std::string file_head(const chan& c) {
 void send_too_large(chan& c, int64_t size, int64_t limit) {
     const std::string text =
         lang_stringf("The requested file is too large.\r\nIt is %s bytes, but maximum allowed is %s bytes\r\n",
-                     lib_comma(size).c_str(), lib_comma(limit).c_str());
+                     lib_number(size).c_str(), lib_number(limit).c_str());
     std::string head = file_head(c);
     add_line(head, "Content-Type", c.client ? "text/plain" : plain_text_type);
     end_head(head, text.size());
@@ -267,8 +267,8 @@ void refuse(chan_refusal why, int fd, chan* c) {
         tpl_set("ip_from", tcp_remoteip(fd));
         return cmd_show_and_close(fd, "badip.htm");
     case chan_refusal::too_much_data:
-        tpl_set("max_in_bytes", lib_comma(ini_get_bytes(setting::max_tcp_data_size)));
-        tpl_set("max_attach_size", lib_comma(ini_get_bytes(setting::max_file_size)));
+        tpl_set("max_in_bytes", lib_number(ini_get_bytes(setting::max_tcp_data_size)));
+        tpl_set("max_attach_size", lib_number(cmd_max_file_bytes()));
         return cmd_show_and_socket_shutdown(*c, "toomuch.htm");
     case chan_refusal::bad_request:
         chan_send(*c, "HTTP/1.1 400 Bad Request\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");

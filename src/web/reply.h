@@ -60,6 +60,9 @@ std::string cmd_echo(std::string_view text);  // text from outside, made safe fo
 [[nodiscard]] bool local_check();                           // the user's account is on this server
 [[nodiscard]] bool cmd_attach_ok(const std::string& path);  // no file, or one within the setting max_file_size
 bool cmd_file_size_ok(const std::string& path, std::string& message);  // the same test; only gives the reason
+// What a page can send at most: in one file, for which max_tcp_data_size counts too, and in all files of a request.
+int64_t cmd_max_file_bytes();
+int64_t cmd_max_files_bytes();
 
 // ---- Links to commands, with the session's token. The formatted part is appended as it is and begins with "&";
 // the caller encodes what he puts into it (ref_encode).

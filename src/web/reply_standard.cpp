@@ -9,6 +9,7 @@
 #include "base/lib_text.h"
 #include "base/safe.h"
 #include "base/xlate.h"
+#include "core/chan.h"
 #include "core/identity.h"
 #include "core/ini.h"
 #include "hosts/hosts.h"
@@ -29,6 +30,8 @@
     va_end(arguments)
 
 namespace {
+
+constexpr int64_t request_spare_bytes = 100'000;  // of a request with files, for all its other fields
 
 [[gnu::format(printf, 1, 0)]] std::string format_cut(const char* format, va_list arguments) {
     return stringwidth(str_vformat(format, arguments), reply_max_text);
@@ -143,9 +146,17 @@ bool cmd_file_size_ok(const std::string& path, std::string& message) {
     if (size <= limit) return true;
     pmsg("att=[%s] sz=%lld max_file_size=%lld\n", path.c_str(), static_cast<long long>(size),
          static_cast<long long>(limit));
-    message = lang_stringf("Attachment (%s bytes) is too large. Maximum allowed is %s bytes\n", lib_comma(size).c_str(),
-                           lib_comma(limit).c_str());
+    message = lang_stringf("Attachment (%s bytes) is too large. Maximum allowed is %s bytes\n",
+                           lib_number(size).c_str(), lib_number(limit).c_str());
     return false;
+}
+
+int64_t cmd_max_file_bytes() {
+    return std::min(ini_get_bytes64(setting::max_file_size), cmd_max_files_bytes());
+}
+
+int64_t cmd_max_files_bytes() {
+    return std::max<int64_t>(int64_t(chan_max_in_bytes()) - request_spare_bytes, 0);
 }
 
 bool cmd_attach_ok(const std::string& path) {

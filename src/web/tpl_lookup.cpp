@@ -90,7 +90,7 @@ answer shortened(std::string_view length_and_variable) {
 }
 
 std::string with_commas(std::string_view number) {
-    return lib_comma(str_to_int64(number));
+    return lib_number(str_to_int64(number));
 }
 
 // However many bytes it has.

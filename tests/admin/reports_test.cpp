@@ -18,7 +18,8 @@ TEST(Reports, TellAnAdministratorWhoIsThereAndNobodyElse) {
         const char* command;
         std::vector<const char*> expressions;
     } reports[] = {
-        {"cmd_status", {"^Server up for .* Server time now is", "Version 2.9e", sessions, usage, groups, channel}},
+        {"cmd_status",
+         {"^Server up for .* Server time now is", "Version [0-9.]+[a-z]", sessions, usage, groups, channel}},
         {"cmd_user_status", {sessions}},
         {"cmd_group_status", {groups}},
         {"cmd_connection_status", {"^Currently using [0-9]+ channels of 800 maximum.$", channel}},

@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include "core/encrypt_lib.h"
+#include "core/kalto.h"
 #include "support/test_server.h"
 
 namespace {
@@ -21,7 +22,8 @@ const std::string blank_request = get_request("/blank.htm");
 const std::string kept_request = get_request("/blank.htm", "Connection: keep-alive\r\n");
 
 std::string blank_reply(const std::string& connection_line = "close") {
-    return "HTTP/1.1 200 OK\r\nServer: Parlevo 2.9e\r\nContent-Length: 13\r\nConnection: " + connection_line +
+    return std::string("HTTP/1.1 200 OK\r\nServer: Parlevo ") + kalto_program_version() +
+           "\r\nContent-Length: 13\r\nConnection: " + connection_line +
            "\r\nMIME-version: 1.0\r\nDate: *\r\nPragma: no-cache\r\nCache-control: no-cache\r\n"
            "Content-Type: text/html\r\n\r\n<html></html>";
 }

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "base/bytes.h"
+#include "core/kalto.h"
 #include "support/data_dir.h"
 #include "support/test_server.h"
 
@@ -150,7 +151,7 @@ TEST(CountersInTheServer, MarkTheRunAndSurviveACutFile) {
     EXPECT_EQ(server.stop(), 0);
     for (const auto& [offset, number] : {std::pair{0, 101}, {12, 1}, {36, 0}, {48, 25532}})
         EXPECT_EQ(number_at(offset), number) << offset;
-    EXPECT_STREQ(&server.read("work/vars.dat").at(16), "2.9e");
+    EXPECT_STREQ(&server.read("work/vars.dat").at(16), kalto_program_version());
 
     ASSERT_EQ(truncate(server.path("work/vars.dat").c_str(), 1000), 0);
     ASSERT_TRUE(server.start());

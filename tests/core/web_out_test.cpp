@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "chan_fixture.h"
+#include "core/kalto.h"
 
 namespace {
 
@@ -39,7 +40,8 @@ protected:
 }  // namespace
 
 TEST_F(Outgoing, TheRequestIsWrittenAsPeersExpectItAndTheReplyDeliveredOnce) {
-    const std::string full = "Server: Parlevo 2.9e\r\nMIME-version: 1.0\r\nContent-Type: ";
+    const std::string full =
+        std::string("Server: Parlevo ") + kalto_program_version() + "\r\nMIME-version: 1.0\r\nContent-Type: ";
     const struct {
         bool raw;
         std::string boundary, lines, reply, result;

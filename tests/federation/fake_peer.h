@@ -3,8 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include "base/lib_encode.h"
+#include "core/kalto.h"
 #include "federation/link.h"
 #include "support/test_network.h"
+
+inline const std::string our_version = lib_encode(kalto_program_version());  // as in a form
 
 struct fake_peer {
     connection socket;

@@ -44,11 +44,12 @@ TEST_F(Master, TheLoginSpeaksItsFormsToTheByte) {
     const std::string answer = "cmd=tomaster%5Flogin%5Fnow&thishid=2&pass=1&pwd=pw";
     EXPECT_TRUE(contains(peer.post(answer), "&status=ERR%2C+login%5Frequest+not+sent%0A&"));
     EXPECT_TRUE(match_of(peer.post(request + "2%2E9e"),
-                         "^cmd=toslave%5Flogin%5Fnow&code=[1-9][0-9]*&my_version=2%2E9e&u_day=[0-9]+&u_hour=[0-9]+"
-                         "&u_min=[0-9]+&u_sec=[0-9]+&\r$"));
-    EXPECT_TRUE(peer.head.starts_with("HTTP/1.0 200 OK\r\nServer: Parlevo 2.9e\r\nConnection: keep-alive\r\n"));
+                         "^cmd=toslave%5Flogin%5Fnow&code=[1-9][0-9]*&my_version=" + our_version +
+                             "&u_day=[0-9]+&u_hour=[0-9]+&u_min=[0-9]+&u_sec=[0-9]+&\r$"));
+    EXPECT_TRUE(match_of(peer.head, "^HTTP/1.0 200 OK\r\nServer: Parlevo [0-9.]+[a-z]\r\nConnection: keep-alive\r\n"));
     EXPECT_EQ(peer.post(answer), "cmd=toslave%5Flogin%5Fstatus&status=ERR%2C+Slave+login+failed+%28Bad+hash+code%29"
-                                 "&version=2%2E9e&\r\n");
+                                 "&version=" +
+                                     our_version + "&\r\n");
     EXPECT_EQ(peer.post(request + "1%2E5r"), "cmd=toslave%5Fcant%5Flogin&reason=Your+version+%281%2E5r%29+is+to+old%2E"
                                              "+Need+at+least+version+1%2E5s&\r\n");
     EXPECT_TRUE(contains(peer.post(request + "9.0a&master_version_required=3.0a"), "reason=This+master+server+"));

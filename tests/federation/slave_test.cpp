@@ -25,9 +25,10 @@ protected:
 TEST_F(Slave, LogsInWithItsFormsAndLeavesAMasterThatRefusesItsVersion) {
     ASSERT_TRUE(server.start());
     fake_peer peer{port.accept()};
-    EXPECT_EQ(peer.next_body(),
-              "cmd=tomaster%5Flogin%5Frequest&thishid=2&my_version=2%2E9e&master_version_required=1%2E5s&\r\n");
-    EXPECT_TRUE(peer.head.starts_with("POST /parlevo HTTP/1.0 200\r\nServer: Parlevo 2.9e\r\nConnection: keep-alive"));
+    EXPECT_EQ(peer.next_body(), "cmd=tomaster%5Flogin%5Frequest&thishid=2&my_version=" + our_version +
+                                    "&master_version_required=1%2E5s&\r\n");
+    EXPECT_TRUE(
+        match_of(peer.head, "^POST /parlevo HTTP/1.0 200\r\nServer: Parlevo [0-9.]+[a-z]\r\nConnection: keep-alive"));
     peer.send("hosts_data", "9 evil 10.0.0.9 80 /p\n");  // not before the login
     peer.respond("cmd=toslave_login_now&code=12345&my_version=2.9e");
     EXPECT_EQ(peer.next_body(), "cmd=tomaster%5Flogin%5Fnow&thishid=2&pass=" + std::to_string(slave_hash(12345)) +

@@ -1,6 +1,7 @@
 // Mail to the real server: the conversation, and what users and groups get.
 #include <set>
 
+#include "core/kalto.h"
 #include "mail_site.h"
 #include "outbox/mail_text.h"
 
@@ -35,7 +36,7 @@ TEST(MailIn, TheConversationGoesAsSendersExpect) {
                            {"pass2", "abcdefgh"}})
                     .status);
     line_talk talk{connection::to(site.smtp_port)};
-    EXPECT_EQ(talk.hear(), "220 test.example Parlevo 2.9e");
+    EXPECT_EQ(talk.hear(), std::string("220 test.example Parlevo ") + kalto_program_version());
     expect_answers(talk, {{"NOOP", "500 expecting helo hostname"},
                           {"HELO a", "250 test.example. Hello a"},
                           {"nonsense\nnoop", "250 Command NOOP ok"},

@@ -1,4 +1,5 @@
 // A newsreader at the real server.
+#include "core/kalto.h"
 #include "mail_news/nntp_session.h"
 #include "mail_site.h"
 #include "outbox/mail_text.h"
@@ -25,7 +26,7 @@ TEST(News, AReaderLogsInPostsAndReads) {
     site.bob.password = "pondfox7";
     ASSERT_TRUE(site.start() && site.bob.create());
     line_talk talk{connection::to(site.nntp_port)};
-    EXPECT_EQ(talk.hear(), "200 test.example Parlevo 2.9e");
+    EXPECT_EQ(talk.hear(), std::string("200 test.example Parlevo ") + kalto_program_version());
     EXPECT_HAS(talk.fetch("help"), "xover [range]");
     expect_answers(talk,
                    {{"GROUP local.test", "480 You must be authenticated. Setup your news-server name and password"},

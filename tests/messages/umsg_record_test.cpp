@@ -24,7 +24,7 @@ TEST_F(Record, EveryFieldHasItsPlaceAndComesBack) {
     EXPECT_EQ(umsg_encode(*m), line);
 }
 
-TEST_F(Record, OlderVersionsAreReadByTheirOwnLayout) {
+TEST_F(Record, OtherVersionsAreReadByTheirOwnLayout) {
     write_file(file_user_attachment_name(bob, 7, 0), "12345");
     umsg kept = {.owner_uid = broadcast_store_uid, .mid = 1, .read = 2};
     kept.text = "To all";
@@ -35,6 +35,8 @@ TEST_F(Record, OlderVersionsAreReadByTheirOwnLayout) {
         {"1|2|1|3|Ann|7|1|1001|0|Hi", no_lists + "|0|0|1|0|1001" + rest + "0|0|0|0|Hi||0|"},
         {"5|1|1005|2|1|3|Ann|7|Bob|0|1|1001|0|Hi",
          "23|7|1|0|1005|2|1|3|Ann||||||Bob|0|0|0|1|1001" + rest + "0|0|0|0|Hi||0|"},
+        {"24" + no_lists.substr(2) + "Bob|0|0|0|0|1001" + rest + "0|0|0|0|Hi||0|a later field|",
+         no_lists + "Bob|0|0|0|0|1001" + rest + "0|0|0|0|Hi||0|"},
         {"12|7|0|0|2|1|3|Ann||||Bob|1|0|0|1001|0|0|1|Hi|a.txt|text/plain",
          no_lists + "Bob|1|0|0|0|1001" + rest + "0|1|0|0|Hi||1|a.txt|text/plain|5|"},
         {"12|7|0|0|2|1|3|Ann||||Bob|0|0|0|1001|0|0|0", no_lists + "Bob|0|0|0|0|1001" + rest + "0|0|0|0|||0|"},

@@ -95,11 +95,21 @@ class Installer(PeerTest):
         self.assertIn("Meins", (self.site / "lang/Deutsch(German).txt").read_text())
         self.assertEqual((self.site / "lang/English.txt").read_text(), (self.dist / "English.txt").read_text())
         self.assertIn("1 Changes:[close.htm]", (self.site / "tpl/changes.txt").read_text())
-        appended = self.ini.read_text().split("# Settings appended for version 2.9e:")[1]
+        appended = self.ini.read_text().split("# Settings appended for version")[1]
         self.assertEqual([line for line in appended.splitlines() if line[:1].isalpha()], ["port 8132"])
         self.assertNotIn("\nauto_login ", self.ini.read_text())
 
+        own = ("img/logo.png", "img/Deutsch(German)/logo.png", "tpl/define.txt", "tpl/Blue/define.txt", "tpl/mine.htm",
+               "css/mine.css", "help/Deutsch(German)/contents.htm")
+        dropped = ("tpl/dropped.htm", "tpl/Original/dropped.htm", "tpl/Deutsch(German)/login.htm", "help/cache/old.htm")
+        for name in own + dropped:
+            (self.site / name).parent.mkdir(exist_ok=True)
+            self.edit(name)
+        (self.site / "img/secret.png").symlink_to("/etc/shadow")
+        self.shell(f"chown -R {USER} .", self.site)
         self.upgrade("1")
+        self.assertEqual([name for name in own + dropped if (self.site / name).exists()], list(own))
+        self.assertTrue((self.site / "img/secret.png").is_symlink())
         for name in ("tpl/ok.htm", "css/parlevo.css"):
             self.assertEqual([("edited" in (self.site / at / name).read_text()) for at in (".", "old/1")], [False, True], name)
         self.run_program(program=self.site / "parlevosvr_start")
@@ -248,6 +258,8 @@ class Installer(PeerTest):
             self.upgrade("0")
             self.assertEqual(list(self.site.glob("*.unfinished")), [])
             self.assertTrue((self.site / "tpl/login.htm").exists())
+            self.edit("tpl/define.txt")
+        self.assertEqual((self.site / "tpl/define.txt").read_text(), "editededited")  # the killed upgrade had moved it away
         self.assertTrue((self.site / "Administrator_Help.htm").exists())
         self.assertEqual((self.site / "permission_groups.dat").read_bytes(), (TREE / "data/permission_groups.eg").read_bytes())
 

@@ -12,7 +12,7 @@ TEST(CommandLine, ToolsAndMistakesEndTheProcessWithTheirTextAndStatus) {
         int status;
         std::string expression;
     } cases[] = {
-        {{"-version"}, 0, "^Parlevo .* Version 2.9e \\(Built on .* at ..:..:..\\)\nEncryption using: OpenSSL"},
+        {{"-version"}, 0, "^Parlevo .* Version [0-9.]+[a-z] \\(Built on .* at ..:..:..\\)\nEncryption using: OpenSSL"},
         {{"-nonsense"}, 1, "\\)\nERROR: Unknown command line option \\[-nonsense\\]\n\n\\*{5} Valid"},
         {{"-Version"}, 1, "option \\[-Version\\]"},
         {{"-admin"}, 1, "option \\[-admin\\]"},

@@ -59,11 +59,12 @@ TEST_F(Watchdog, FollowsNewParametersAndRestartsNothingWhenToldSo) {
     ASSERT_TRUE(logs("load done", 2));
     write_file(dir / "params", "1\ncut short\n");
     write_file(dir / "params.reload", "");
+    ASSERT_TRUE(eventually([&] { return !file_exists(dir / "params.reload"); }, 45s));
     kill_server();
     EXPECT_EQ(watchdog->wait(), 0);
     EXPECT_TRUE(logs("Failed to find it"));
     EXPECT_TRUE(file_exists(dir / "pid"));
-    EXPECT_FALSE(restarted() || file_exists(dir / "params.reload"));
+    EXPECT_FALSE(restarted());
 }
 
 TEST_F(Watchdog, LeavesAServerToTheAdministratorWhoStopsItOrHasStartedAnother) {

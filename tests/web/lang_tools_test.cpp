@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include "base/emsg.h"
+#include "core/kalto.h"
 #include "lang_site.h"
 #include "support/test_server.h"
 #include "web/lang_machine.h"
@@ -141,9 +142,9 @@ TEST_F(LanguageTools, AnUpgradeAddsAndMergesButKeepsEveryTranslation) {
     imsg_set_install(true);  // as the command line does
     write("new.txt", "# a: b\nSC:Yes\n:Yes\nW:Colour\n:Color\nS:Twice\nS:Twice\nH:New %s\n:Newer %s\n");
     const std::string old = "# mine\r\nWS:Yes\r\n:Ja\r\nW:Colour\r\n:\r\nS:Twice\r\n:Twice\r\nS:Gone\r\n:Weg";
-    const std::string kept =
-        "# mine\nSCW:Yes\n:Ja\nW:Colour\n:\nS:Twice\n:Twice\nS:Gone\n:Weg\n"
-        "# The following phrases are new to Parlevo 2.9e\n\nS:Twice\n:Twice\n\nH:New %s\n:Newer %s\n\n";
+    const std::string kept = "# mine\nSCW:Yes\n:Ja\nW:Colour\n:\nS:Twice\n:Twice\nS:Gone\n:Weg\n"
+                             "# The following phrases are new to Parlevo " +
+                             std::string(kalto_program_version()) + "\n\nS:Twice\n:Twice\n\nH:New %s\n:Newer %s\n\n";
     write("lang/My.txt", old);
     write("lang/Blank.txt", "");
     write("lang/UPPERCASE.txt", "");
@@ -173,7 +174,8 @@ TEST(LanguageCommands, UpgradingTwiceAppendsOnce) {
     site.write("lang/My.txt", old);
     site.write("new.txt", "S:Hello\n:Hello\nS:Bye\n:Bye\n");
     const std::vector<std::string> upgrade = {"-lang_upgrade", site.path("lang/My.txt"), site.path("new.txt")};
-    const std::string upgraded = old + "# The following phrases are new to Parlevo 2.9e\n\nS:Bye\n:Bye\n\n";
+    const std::string upgraded =
+        old + "# The following phrases are new to Parlevo " + kalto_program_version() + "\n\nS:Bye\n:Bye\n\n";
 
     EXPECT_EQ(site.tool(upgrade).status, 0);
     EXPECT_EQ(site.read("lang/My.txt"), upgraded);

@@ -27,14 +27,16 @@ TEST(PageVariables, EveryPageNamesItsLanguageForTheBrowser) {
 }
 
 TEST(PageVariables, TellOfTheSiteTheLanguageAndTheBrowser) {
-    test_server server("languages English,Deutsch(German)\nmax_file_size 20 MB\nbrand_image /img/none.png");
+    test_server server("languages English,Deutsch(German)\nmax_file_size 20 MB\nmax_tcp_data_size 5100 KB\n"
+                       "brand_image /img/none.png");
     ASSERT_TRUE(server.start());
     const auto shown = [&](const std::string& text, const std::string& fields = "", const std::string& headers = "") {
         return server.get("/parlevo?" + page_of(server, text) + fields, headers).body;
     };
 
     EXPECT_EQ(shown("||action|| ||host|| ||local_only|| ||isslave||, ||brand_image_checksum|| ||max_file_size||"),
-              "/parlevo test.example true , 0 20 MB");
+              "/parlevo test.example true , 0 5,002 KB");
+    EXPECT_EQ(shown("||define||n||1234567||||max_file_size||, ||comma_n||", "&lang=Deutsch"), "5.002 KB, 1.234.567");
     EXPECT_EQ(shown("||self_ref|| ||self_https_ref||"), "http://test.example:" + std::to_string(server.port) +
                                                             " https://test.example:" + std::to_string(server.ssl_port));
     EXPECT_TRUE(shown("||cur_img_dir||", "&lang=Deutsch").starts_with("/img/Deutsch(German)/"));

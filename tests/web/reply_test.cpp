@@ -3,6 +3,7 @@
 
 #include "base/lib_file.h"
 #include "base/lib_text.h"
+#include "core/kalto.h"
 #include "web/request.h"
 #include "web/request_site.h"
 
@@ -17,7 +18,7 @@ std::string outline(std::string text) {
     return str_replace(text, "\r\n", "|");
 }
 
-const std::string server = "Server: Parlevo 2.9e|";
+const std::string server = std::string("Server: Parlevo ") + kalto_program_version() + "|";
 const std::string dated = "MIME-version: 1.0|Date: DATE|";
 const std::string uncached = "Pragma: no-cache|Cache-control: no-cache|";
 constexpr const char* keep_alive = "Connection: keep-alive\r\n";

@@ -1,6 +1,7 @@
 // The road of a request through the real server.
 #include <gtest/gtest.h>
 
+#include "core/kalto.h"
 #include "support/test_server.h"
 
 using namespace std::string_literals;
@@ -170,8 +171,8 @@ TEST(Road, TheDesktopClientGetsCompactRepliesIfTheVersionsFit) {
     EXPECT_EQ(full.header("MIME-version"), "1.0");
     EXPECT_EQ(full.body, pong);
 
-    const std::string too_old =
-        failure("This Parlevo server (version 2.9e) is too old to handle your version (2.0a) of Parlevo");
+    const std::string too_old = failure(std::string("This Parlevo server (version ") + kalto_program_version() +
+                                        ") is too old to handle your version (2.0a) of Parlevo");
     expect_bodies(server, {{"/?cmd=ping&v1=0.4c", pong},
                            {"/?cmd=ping&v1=0.4b", failure("You need Parlevo Version 0.4c or later")},
                            {"/?cmd=ping&zelvik_client_version=101", failure("You need Parlevo Version 0.4c or later")},

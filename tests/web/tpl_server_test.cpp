@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/kalto.h"
 #include "support/test_server.h"
 
 namespace {
@@ -23,8 +24,9 @@ TEST(TemplateServer, PagesAndRowsAreTheSameWithTheCacheAndWithout) {
             const http_reply page = server.get("/parlevo?cmd_show=t1.htm&tpl_set_n=1234567");
             EXPECT_EQ(page.body, "#shown\nAB\nx=1\nyes\nother\nif (a || b)\n&nbsp;\n1,234,567\n");
             EXPECT_EQ(page.head,
-                      "HTTP/1.1 200 OK\r\nServer: Parlevo 2.9e\r\nContent-Length: 53\r\n"
-                      "Connection: close\r\nMIME-version: 1.0\r\nDate: " +
+                      std::string("HTTP/1.1 200 OK\r\nServer: Parlevo ") + kalto_program_version() +
+                          "\r\nContent-Length: 53\r\n"
+                          "Connection: close\r\nMIME-version: 1.0\r\nDate: " +
                           page.header("Date") +
                           "\r\nPragma: no-cache\r\nCache-control: no-cache\r\nContent-Type: text/html\r\n\r\n");
         }
