@@ -15,6 +15,7 @@
 #include "core/chan.h"
 #include "core/ini.h"
 #include "core/kalto_alert.h"
+#include "hosts/must_tell.h"
 #include "messages/msg_form.h"
 #include "messages/msg_host.h"
 #include "messages/umsg_files.h"
@@ -182,7 +183,9 @@ void take_host_answer(const std::shared_ptr<send_run>& run, const web_result& re
 // One with files is not queued while somebody waits: it is asked as soon as another answer has come (must_wait).
 std::optional<umessage_result> deliver_elsewhere(const std::shared_ptr<send_run>& run, int delivery_id) {
     const bool has_no_place = run->request.attachments.empty() && run->unanswered >= max_hosts_asked;
-    if (!run->awaits_answers() || has_no_place) return queue_for_host(run->request);
+    // Nobody's next reminder is sent before this one's answer has come.
+    const bool would_hold_up_others = run->is_background && hosts_must_tell_is_stuck(run->request.to_hid);
+    if (!run->awaits_answers() || has_no_place || would_hold_up_others) return queue_for_host(run->request);
     run->unanswered++;
     msg_host_ask(run->request, run->chan_id, delivery_id,
                  [run](const web_result& result) { take_host_answer(run, result); });
@@ -443,7 +446,9 @@ umessage_result background_result(const send_run& run, const send_target& target
         return msg_host_result({.ok = true, .final = true, .arg = 0, .text = std::string(result.text)});
     umessage_parameters request = run.request;
     address_to(request, target);
-    return queue_for_host(request);
+    umessage_result queued = queue_for_host(request);
+    hosts_must_tell_unanswered(request.to_hid);
+    return queued;
 }
 
 void take_host_answer(const std::shared_ptr<send_run>& run, const web_result& result) {
