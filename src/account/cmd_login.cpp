@@ -35,9 +35,8 @@
 
 namespace {
 
-constexpr const char* name_cookie = "qz_user";      // each with site_cookie_name; in earlier versions without
-constexpr std::string_view key_cookie = "qz_pass";  // the key of a remembered login
-constexpr int most_keys_tried = 10;                 // of those under other names
+constexpr const char* name_cookie = "qz_user";  // with site_cookie_name; in earlier versions without, like the key's
+constexpr int most_keys_tried = 10;             // of those under other names
 constexpr int clock_tolerance_s = 60;
 
 constinit std::array<void (*)(chan&), 3> login_parts{};  // by login_place
@@ -57,15 +56,15 @@ std::string name_in(const chan& c, const std::string& cookie) {
 
 // Those under another name may be another site's on this machine, or from before a logout.
 remembered remembered_here(const chan& c) {
-    if (const std::string key = cookie_find(&c, site_cookie_name(key_cookie)); !key.empty())
+    if (const std::string key = cookie_find(&c, site_cookie_name(remembered_cookie)); !key.empty())
         return {cmd_remembered_name(c), key, true};
     std::string_view rest = c.head ? std::string_view(c.head->cookie) : "";
     int tried = 0;
     while (const text_piece token = token_next(rest, " ;,")) {
-        if (!token->starts_with(key_cookie)) continue;
+        if (!token->starts_with(remembered_cookie)) continue;
         if (tried++ == most_keys_tried) break;
         const text_halves cookie = str_cut(*token, '=');
-        const std::string name = name_in(c, name_cookie + std::string(cookie.before.substr(key_cookie.size())));
+        const std::string name = name_in(c, name_cookie + std::string(cookie.before.substr(remembered_cookie.size())));
         const Uinf* user = user_find_login(name);
         if (user && remembered_login_password(user->uid, cookie.after)) return {name, std::string(cookie.after), false};
     }
@@ -74,14 +73,14 @@ remembered remembered_here(const chan& c) {
 
 void give_remembered(std::string_view name, std::string_view key) {
     cmd_set_cookie(site_cookie_name(name_cookie), ref_encode(name));
-    cmd_set_secret_cookie(site_cookie_name(key_cookie), key, cookie_life::year);
+    cmd_set_secret_cookie(site_cookie_name(remembered_cookie), key, cookie_life::year);
 }
 
 void forget_this_browser(const chan& c) {
     const remembered login = remembered_here(c);
     if (login.key.empty()) return;
     if (const Uinf* user = user_find_login(login.name)) remembered_login_forget(user->uid, login.key);
-    cmd_drop_cookie(site_cookie_name(key_cookie));
+    cmd_drop_cookie(site_cookie_name(remembered_cookie));
 }
 
 void remember_this_browser(std::string_view name, const login_result& login) {
@@ -147,7 +146,7 @@ bool cmd_login_finish(chan& c, const login_result& login) {
         login_show(login_place::client_data, c);
     } else {
         session_cookies_drop_oldest(user.uid, c);
-        session_cookie_give(session);
+        session_cookie_give(session, c);
         todo_remind(session);
         login_show(login_place::main_frame, c);
     }
@@ -247,7 +246,7 @@ bool cmd_check_cookie_login(chan& c) {
     Uinf* user = user_find_login(kept.name);
     const std::optional<std::string> password = user ? remembered_login_password(user->uid, kept.key) : std::nullopt;
     if (!password) {
-        cmd_drop_cookie(site_cookie_name(key_cookie));
+        cmd_drop_cookie(site_cookie_name(remembered_cookie));
         cmd_login(c);
     } else if (cmd_login_address_ok(c)) {
         const auto rename_cookies = [kept] {
@@ -272,7 +271,7 @@ void cmd_logout(chan& c) {
          cmd_cur_full_user_name().c_str());
     user_logout2(host_id(), uid);
     if (c.client) return cmd_ok_lang(true, "You have logged out");
-    cmd_drop_cookie(session_cookie_name(uid));
+    session_cookie_drop(uid, c);
     forget_this_browser(c);
     if (is_web_address(page))
         cur.reply.location = page;

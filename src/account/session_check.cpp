@@ -60,8 +60,7 @@ std::string site_of(const chan& c) {
 }
 
 void note_cookie(loggedin_entry& session, const chan& c) {
-    if (cookie_find(&c, session_cookie_name(session.uid)) != session_cookie_value(session))
-        session_cookie_give(session);
+    session_cookie_give(session, c);
     // A proxy may have replaced the name, but not that of the page that led here.
     const address_parts page = parts_of(c.head->referer);
     const bool is_same = equal_nocase(page.host, c.head->host_name) && page.port == c.head->host_port;
@@ -135,7 +134,7 @@ std::string session_second_address(const chan& c) {
     const bool is_there = cookie_site == site_of(c);
     // Other servers lead to our domain, and he may have opened us by a number or a short name.
     if (tried == 0 && !cookie_site.empty() && !is_there) return address_at(cookie_site, 1);
-    if (!cookie_find(&c, session_cookie_name(token.uid)).empty()) return "";
+    if (session_cookie_shown_as_ours(token.uid, c)) return "";
     std::string site;
     if (!c.ssl && session && session->ssl)
         site = hosts_self_ref(true);

@@ -10,6 +10,7 @@
 #include "core/chan.h"
 #include "core/head.h"
 #include "core/identity.h"
+#include "core/kalto.h"
 #include "hosts/hosts.h"
 #include "user_groups/ugroup_rights.h"
 #include "users/user_login.h"
@@ -134,6 +135,11 @@ std::vector<name_bearer> typed_name_bearers(const known_names& known, std::strin
         if (str_fold(each.display) == folded && !(means_owner && is_strangers_ugroup(each))) add(each, true);
     if (bearers.size() > 1) std::erase_if(bearers, is_out_of_reach);
     if (((knows_one || means_owner) && !bearers.empty()) || cmd_cur_local_uid() <= 0) return bearers;
+
+    if (!owner && kalto_ismaster())
+        for (const hosts& each : hosts_list())
+            if (const Uinf* user = uinfo_find_name(each.hid, name); user && !uinfo_is_guest(user))
+                add(friend_of_user(*user));
 
     // Whoever has taken the name of somebody else, or called a user group so, does not get what is meant for him.
     const std::vector<found_user> shown = user_search_in_time(name, user_displayed_as);

@@ -28,10 +28,11 @@ known_names typed_name_known(bool with_ugroups);
 
 // Whoever logs in with that name, and those in `known` who have it. If none of them is a friend who logs in so or
 // stands so on the list, also others who are displayed so or have that full name; but only one, where nobody else has
-// the name. The desktop client and scripts cannot be asked whom they mean. For them a login name is its owner's,
-// whatever strangers call themselves; only another whom the user's own lists call so still counts. An address means the
-// user who logs in with it, or has it as his full user name: without one, the address itself, which is also among them
-// if a stranger has taken it. Nobody comes twice, and no more than a few.
+// the name. The master also knows those who log in with it on another server, and takes them where nobody does here.
+// The desktop client and scripts cannot be asked whom they mean. For them a login name is its owner's, whatever
+// strangers call themselves; only another whom the user's own lists call so still counts. An address means the user who
+// logs in with it, or has it as his full user name: without one, the address itself, which is also among them if a
+// stranger has taken it. Nobody comes twice, and no more than a few.
 std::vector<name_bearer> typed_name_bearers(const known_names& known, std::string_view name, bool is_address);
 
 // Whether a user logs in with that address or phone number who need not be its owner: where people sign up, they

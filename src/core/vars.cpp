@@ -43,6 +43,7 @@ void for_each_field(Record& record, Number number, Text text) {
     number(328, record.new_client_time);
     number(332, record.last_daily);
     number(336, record.upgraded);
+    number(340, record.site_number);
 }
 constexpr size_t reserved_offset = 188;
 

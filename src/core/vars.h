@@ -25,6 +25,8 @@ struct vars_record {
     time_t last_daily = 0;  // when the daily jobs last began
     time_t upgraded = 0;    // when this release first ran here, or one after it; 0 again when an older one has
 
+    int32_t site_number = 0;  // random; tells its cookies from those of other sites
+
     int32_t client_version = 0;  // of the newest desktop client package seen
     time_t new_client_time = 0;  // when that package was found
     time_t files_built = 0;      // the time of the newest source of the client downloads when they were last built

@@ -21,6 +21,7 @@
 #include "federation/master.h"
 #include "federation/slave.h"
 #include "federation/user_registration.h"
+#include "users/loggedin_news.h"
 #include "users/online.h"
 #include "users/online_servers.h"
 #include "users/user_line.h"
@@ -228,6 +229,7 @@ void tomaster_user_details(chan& link, const link_message& message) {
         user_state_set3(hid, uid, state, seconds_ago, uinfo_gets(*user, user_text::status_message));
     }
     if (!is_saved) return;  // unconfirmed, he is sent again
+    if (uinfo_gone(*user)) loggedin_tell_friend_deleted(hid, uid);
     slave_send_data(link, "user_details_confirm",
                     str_format("%d %d %d\n", hid, uid, uinfo_geti(*user, user_int::update_num)));
 }

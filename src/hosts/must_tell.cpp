@@ -69,7 +69,7 @@ struct tell_queue {
     std::map<tell_sender, size_t> bytes_of;  // the same for each sender
     std::map<int, queued_file> files;        // by number
     int request_id = 0;                      // of the request in flight, or 0
-    time_t failed = 0;                       // when it was last tried in vain
+    time_t failed = 0;                       // when it was last tried in vain; 0 once there is an answer
     time_t rests_until = 0;                  // after a command that was not answered
     bool leaves_files = false;               // the first one's, which the other server cannot take
     time_t broken_off = 0;                   // when it first hung up on them
@@ -394,6 +394,7 @@ void host_must_tell_callback(const web_result& result) {
     if (result.timed_out && result.reached) queue.rests_until = time_now() + rest_s;
     const bool has_files = !queue.entries.front().files.empty() && !queue.leaves_files;
     const bool is_page = result.ok && !hosts_is_answer(result.text);
+    if (result.ok && !is_page) queue.failed = 0;
     if (is_page && has_files) return ask_whether_busy(hid, queue);
     // Some servers hang up on what is too large for them.
     const bool is_broken_off = !result.ok && result.reached && has_files;
@@ -445,6 +446,15 @@ bool hosts_must_tell(int hid, std::string_view command, std::string_view data, c
     }
     hosts_must_tell_process(hid, queue);
     return true;
+}
+
+void hosts_must_tell_unanswered(int hid) {
+    if (hosts_exists(hid)) queue_of(hid).failed = time_now();
+}
+
+bool hosts_must_tell_is_stuck(int hid) {
+    const auto found = queues.find(hid);
+    return found != queues.end() && !found->second.entries.empty() && found->second.failed != 0;
 }
 
 void hosts_must_tell_init() {

@@ -29,6 +29,11 @@ struct told_file {
 bool hosts_must_tell(int hid, std::string_view command, std::string_view data,
                      const std::vector<told_file>& files = {});
 
+// For whoever first asks the server himself, and queues what it leaves unanswered. Once it has done that, and until it
+// answers, the next command would only have to wait behind the others.
+void hosts_must_tell_unanswered(int hid);
+bool hosts_must_tell_is_stuck(int hid);
+
 // What a command with files needs of the folders above, which know its form. They fill it in with before_main.
 struct must_tell_callbacks {
     void (*send)(int request_id, int hid, std::string_view data, const std::vector<told_file>& files,

@@ -5,6 +5,7 @@
 
 #include "account/user_search.h"
 #include "base/emsg.h"
+#include "base/lib_fold.h"
 #include "base/lib_mail.h"
 #include "base/lib_misc.h"
 #include "base/lib_text.h"
@@ -113,7 +114,18 @@ umsg_recipient recipient_named(const known_names& known, const std::set<std::str
     return bearers.size() == 1 ? as_recipient(bearers[0]) : as_typed(name);
 }
 
+// His list has it, since he is a member, but he does not see it there before he joins.
+bool is_unjoined_ugroup(std::string_view name) {
+    using namespace umember_flag;
+    constexpr uint32_t needed = can_find | can_send_to;
+    return std::ranges::any_of(user_ugroups_read(cmd_cur_local_uid()), [&](const friend_entry& group) {
+        return (group.flags & (needed | can_see)) == needed && str_fold(group.display) == str_fold(name);
+    });
+}
+
 std::string unknown_name(const std::string& name) {
+    if (is_unjoined_ugroup(name))
+        return lang_stringf("Join the user group %s first. You can search for it among the user groups.", name.c_str());
     const std::string text = lang_stringf("Unknown user name (%s)", name.c_str());
     const std::string advice = cur.is_zelvik_client ? "" : user_search_in_time(name, user_name_advice);
     return advice.empty() ? text : text + ". " + advice;

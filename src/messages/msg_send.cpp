@@ -15,12 +15,14 @@
 #include "core/chan.h"
 #include "core/ini.h"
 #include "core/kalto_alert.h"
+#include "hosts/must_tell.h"
 #include "messages/msg_form.h"
 #include "messages/msg_host.h"
 #include "messages/umsg_files.h"
 #include "messages/umsg_forward.h"
 #include "user_groups/ugroup_rights.h"
 #include "user_groups/ugroup_sync.h"
+#include "users/loggedin_news.h"
 #include "users/online.h"
 #include "users/user_login.h"
 #include "users/user_prefs.h"
@@ -187,7 +189,9 @@ void take_host_answer(const std::shared_ptr<send_run>& run, const web_result& re
 // One with files is not queued while somebody waits: it is asked as soon as another answer has come (must_wait).
 std::optional<umessage_result> deliver_elsewhere(const std::shared_ptr<send_run>& run, int delivery_id) {
     const bool has_no_place = run->request.attachments.empty() && run->unanswered >= max_hosts_asked;
-    if (!run->awaits_answers() || has_no_place) return queue_for_host(run->request);
+    // Nobody's next reminder is sent before this one's answer has come.
+    const bool would_hold_up_others = run->is_background && hosts_must_tell_is_stuck(run->request.to_hid);
+    if (!run->awaits_answers() || has_no_place || would_hold_up_others) return queue_for_host(run->request);
     run->unanswered++;
     msg_host_ask(run->request, run->chan_id, delivery_id,
                  [run](const web_result& result) { take_host_answer(run, result); });
@@ -208,9 +212,9 @@ bool is_member_of_ours(const send_run& run, const send_target& target) {
     return to.group > 0 && to.hid == host_id() && target.who.group == 0;
 }
 
-// A member who has deleted his account. His server says so in its own language, but always with his ids at the end.
-bool is_gone_member(const send_run& run, const send_target& target) {
-    return is_member_of_ours(run, target) && !*target.result &&
+// He has deleted his account. His server says so in its own language, but always with his ids at the end.
+bool is_gone(const send_target& target) {
+    return target.who.group == 0 && !*target.result &&
            str_trim(target.result->text).ends_with(str_format("(%d:%d)", target.who.hid, target.who.uid));
 }
 
@@ -232,7 +236,7 @@ send_outcome outcome_of(const send_run& run) {
         if (has_arrived(result)) reached[each.addressed] = true;
         if (has_arrived(result) && (!success || result.code == delivery::online)) success = &result;
         if (result.code == delivery::not_in_state) filtered = &result;
-        if ((result && result.code != delivery::partial) || is_gone_member(run, each)) continue;
+        if ((result && result.code != delivery::partial) || (is_gone(each) && is_member_of_ours(run, each))) continue;
         std::string line = failure_line(run, each);
         if (failures.empty() || failures.back() != line) failures.push_back(std::move(line));
     }
@@ -252,11 +256,15 @@ send_outcome outcome_of(const send_run& run) {
     return outcome;
 }
 
-// No other server tells us when an account of its own is deleted. So the membership ends with this answer.
-void forget_gone_members(const send_run& run) {
+// Servers tell only their master when an account of theirs is deleted. So memberships and friendships end with this
+// answer: he may be back with the same names, and would be one of two.
+void forget_gone(const send_run& run) {
     std::map<int, std::set<user_id>> gone;  // by user group
-    for (const send_target& each : run.targets)
-        if (is_gone_member(run, each)) gone[run.recipients[each.addressed].uid].emplace(each.who.hid, each.who.uid);
+    for (const send_target& each : run.targets) {
+        if (!is_gone(each)) continue;
+        if (is_member_of_ours(run, each)) gone[run.recipients[each.addressed].uid].emplace(each.who.hid, each.who.uid);
+        if (each.who.hid != host_id()) loggedin_tell_friend_deleted(each.who.hid, each.who.uid);
+    }
     for (auto& [ugid, users] : gone) ugroup_forget_users(ugid, std::move(users));
 }
 
@@ -305,7 +313,7 @@ void remember(send_run& run, send_outcome outcome) {
 }
 
 void finish(send_run& run) {
-    forget_gone_members(run);
+    forget_gone(run);
     const send_outcome outcome = outcome_of(run);
     run.done(run.request, outcome);
     remember(run, outcome);
@@ -444,7 +452,9 @@ umessage_result background_result(const send_run& run, const send_target& target
         return msg_host_result({.ok = true, .final = true, .arg = 0, .text = std::string(result.text)});
     umessage_parameters request = run.request;
     address_to(request, target);
-    return queue_for_host(request);
+    umessage_result queued = queue_for_host(request);
+    hosts_must_tell_unanswered(request.to_hid);
+    return queued;
 }
 
 void take_host_answer(const std::shared_ptr<send_run>& run, const web_result& result) {

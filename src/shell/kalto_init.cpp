@@ -73,6 +73,8 @@
 
 namespace {
 
+constexpr int highest_site_number = 999'999;
+
 struct test_switch {
     const char* name;
     bool (*is_on)();
@@ -233,6 +235,12 @@ void follow_version_change() {
     vars_save();
 }
 
+void number_site() {
+    if (vars.site_number != 0) return;
+    vars.site_number = 1 + lib_randn(highest_site_number);
+    vars_save();
+}
+
 bool change_host_id_in_files(int old_hid, int new_hid) {
     pmsg("Changing of host-id in all data files beginning...\n");
     user_prefs_init_defaults();
@@ -382,6 +390,7 @@ bool kalto_init(bool detach) {
     warn_of_unfinished_upgrade();
     mem_remove(file_root(control_file::service));
     follow_version_change();
+    number_site();
     if (!follow_host_id_change()) return false;
 
     if (!start_modules(!vars.is_running)) return false;

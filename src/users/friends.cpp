@@ -233,7 +233,9 @@ bool friend_is(const friend_entry& entry, int hid, int uid, std::string_view add
 }
 
 bool friend_is_gone(const friend_entry& entry) {
-    return entry.uid > 0 && entry.hid == host_id() && !uinfo_find(entry.hid, entry.uid);
+    if (entry.uid <= 0) return false;
+    const Uinf* user = uinfo_find(entry.hid, entry.uid, true);
+    return user ? uinfo_gone(user) : entry.hid == host_id();
 }
 
 const friend_entry* user_list_find(std::span<const friend_entry> list, int hid, int uid, std::string_view address) {

@@ -50,8 +50,7 @@ friend_entry user_list_create_entry(int hid, int uid, std::string_view display);
 friend_entry user_list2_create_entry(int hid, int ugid, uint32_t flags, std::string_view name);
 
 bool friend_is(const friend_entry& entry, int hid, int uid, std::string_view address);
-// His account here has been deleted: anybody may take his names. Of another server's users none is: it also says so of
-// those who only hide from other servers (user_flag::local_visible).
+// His account has been deleted, as far as we know: anybody may take his names.
 bool friend_is_gone(const friend_entry& entry);
 const friend_entry* user_list_find(std::span<const friend_entry> list, int hid, int uid, std::string_view address = "");
 friend_entry* user_list_find(friend_list& list, int hid, int uid, std::string_view address = "");

@@ -184,6 +184,11 @@ int uinfo_gender(maybe_user u) {
 bool uinfo_deleted(maybe_user u) {
     return uinfo_getf(u, user_flag::deleted);
 }
+bool uinfo_gone(maybe_user u) {
+    if (!uinfo_deleted(u) || uinfo_is_local(u)) return uinfo_deleted(u);
+    const int hides = int(user_flag::local_visible);
+    return !uflag_is_set(u->flags, hides) && !uflag_is_set(u->hide_flags, hides);
+}
 bool uinfo_is_guest(maybe_user u) {
     return uinfo_getf(u, user_flag::is_guest);
 }

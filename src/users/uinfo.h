@@ -231,6 +231,7 @@ std::string uinfo_display_guest_translate(maybe_user u);  // a guest is "Guest 1
 int uinfo_gender(maybe_user u);
 int uinfo_age(maybe_user u);  // whole years; -1 without a birthday
 bool uinfo_deleted(maybe_user u);
+bool uinfo_gone(maybe_user u);  // deleted indeed: other servers also say so of those who only hide from us
 bool uinfo_is_guest(maybe_user u);
 bool uinfo_is_local(maybe_user u);  // his account is on this server
 

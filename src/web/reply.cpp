@@ -94,7 +94,8 @@ void add_cookies(std::string& head, const chan& c) {
         if (cookie->life == cookie_life::year) value += "; expires=" + lib_web_date_at(time_now() + cookie_life_s);
         if (cookie->life == cookie_life::over) value += "; Max-Age=0";
         if (cookie->secret) value += "; HttpOnly; SameSite=Lax";
-        if (cookie->secret && (c.ssl || ini_true(setting::using_https))) value += "; Secure";
+        const bool encrypted = c.ssl || (ini_true(setting::using_https) && cookie->encrypted);
+        if (cookie->secret && encrypted) value += "; Secure";
         if (head.size() + value.size() <= reply_max_text) add_line(head, "Set-Cookie", value);
     }
 }

@@ -185,8 +185,8 @@ void cmd_set_cookie(std::string_view name, std::string_view value) {
     queue_cookie({std::string(name), std::string(value)});
 }
 
-void cmd_set_secret_cookie(std::string_view name, std::string_view value, cookie_life life) {
-    queue_cookie({std::string(name), std::string(value), life, true});
+void cmd_set_secret_cookie(std::string_view name, std::string_view value, cookie_life life, bool encrypted) {
+    queue_cookie({std::string(name), std::string(value), life, true, encrypted});
 }
 
 void cmd_drop_cookie(std::string_view name) {

@@ -32,6 +32,7 @@ struct reply_cookie {
     std::string name, value;
     cookie_life life = cookie_life::year;
     bool secret = false;
+    bool encrypted = true;  // a secret one, where the site uses HTTPS
 };
 
 // What hsend makes the head of the reply from. Texts may come from outside: they are made safe when they are sent.
@@ -108,7 +109,8 @@ void cmd_lang_choose(const std::string& language);
 void cmd_template_choose(const std::string& set);
 
 void cmd_set_cookie(std::string_view name, std::string_view value);  // for a year; replaces one queued under that name
-// One that no script reads, no other site's form brings along and, when it is given over SSL, no plain connection.
-void cmd_set_secret_cookie(std::string_view name, std::string_view value, cookie_life life);
+// One that no script reads, no other site's form brings along and, when it is given over SSL, no plain connection. The
+// same goes for a site behind a proxy that encrypts, unless it is told that this visitor came without.
+void cmd_set_secret_cookie(std::string_view name, std::string_view value, cookie_life life, bool encrypted = true);
 void cmd_drop_cookie(std::string_view name);  // the browser is to forget it
 void cmd_clear_cookies();

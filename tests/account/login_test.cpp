@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "account/auto_login.h"
+#include "base/lib_text.h"
 #include "support/test_user.h"
 #include "web/chains.h"
 
@@ -34,7 +35,7 @@ TEST(Login, APasswordOpensASessionAndTheLogoutEndsItForGood) {
         EXPECT_TRUE(is_login_page(stranger.last) && contains(stranger.last.body, wrong_password)) << name;
     }
     ASSERT_TRUE(ann.login({{"user", " ANN "}}));
-    EXPECT_TRUE(match_of(ann.last.head, "Set-Cookie: TOKEN_1_[0-9]+=[0-9]+; path=/; HttpOnly; SameSite=Lax"));
+    EXPECT_TRUE(match_of(ann.last.head, "Set-Cookie: TOKEN_1_[0-9_]+=[0-9]+; path=/; HttpOnly; SameSite=Lax"));
     EXPECT_TRUE(is_in(ann));
 
     test_user earlier = ann;
@@ -96,7 +97,7 @@ TEST(Login, ASessionFromBeforeAnUpgradeKeepsItsShorterCookieAndGetsItAnewForThis
 }
 
 TEST(Login, SitesOnOneMachineLeaveEachOthersLoginsAlone) {
-    test_server one, other;
+    test_server one, other("port " + std::to_string(one.port));  // as inside two containers
     ASSERT_TRUE(one.start() && other.start());
     test_user ann(one, "ann"), bob(other, "bob");  // in one browser, which keeps its cookies for the host
     ASSERT_TRUE(ann.join() && ann.login({{"remember", "on"}}));
@@ -134,7 +135,8 @@ TEST(Login, ASessionOutlivesAChangeOfTheSitesPorts) {
     server.set("port_tell 80");
     ASSERT_TRUE(server.reload());
     EXPECT_TRUE(is_in(ann));
-    EXPECT_TRUE(ann.cookies.contains(ann.site_cookie("TOKEN_1") + "_80"));
+    const std::string port = "_" + std::to_string(server.port) + "_";
+    EXPECT_TRUE(ann.cookies.contains(str_replace(ann.site_cookie("TOKEN_1"), port, port + "80_")));
 
     ASSERT_TRUE(ann.login({{"remember", "on"}}));
     server.set("port_tell 81");
@@ -378,7 +380,7 @@ TEST(Login, ABrowserIsKeptLoggedInWithoutKeepingThePassword) {
     EXPECT_TRUE(is_login_page(ann.visit("/")));
 
     ASSERT_TRUE(ann.login({{"remember", "on"}}));
-    EXPECT_TRUE(match_of(ann.last.head, "qz_pass_[0-9]+=[a-z]{40}; path=/; expires=.*; HttpOnly"));
+    EXPECT_TRUE(match_of(ann.last.head, "qz_pass_[0-9_]+=[a-z]{40}; path=/; expires=.*; HttpOnly"));
     const std::string first = ann.token;
     ASSERT_TRUE(ann.take_token(ann.visit("/")));
     EXPECT_EQ(ann.token, first) << "a second window shares the session";
@@ -431,6 +433,39 @@ TEST(Login, AtTheAddressFromBeforeTheProxyTheLoginPageLeadsToTheNewOne) {
     EXPECT_TRUE(ann.login() && is_in(ann)) << "a script";
     EXPECT_FALSE(ann.login({{"pass", "guess"}}));
     EXPECT_TRUE(contains(ann.last.body, wrong_password));
+}
+
+// Over HTTP a browser neither keeps a secure cookie nor replaces one, so that it has to have another name there.
+TEST(Login, BehindAProxyWithAndWithoutEncryptionTheCookieIsOneThatTheBrowserKeeps) {
+    test_server server("using_https true\nport_tell 443\nrequire_cookies true\n");
+    test_user ann(server, "ann");
+    ASSERT_TRUE(server.start() && ann.create());
+    const auto is_secure = [&ann] {
+        const bool secure = match_of(ann.last.head, "Set-Cookie: TOKEN_1_[0-9_]+_s=.*=Lax; Secure").has_value();
+        const bool plain =
+            match_of(ann.last.head, "Set-Cookie: TOKEN_1_[0-9_]+=[^;]*;[^;]*;[^;]*;[^;]*=Lax[^;]").has_value();
+        EXPECT_NE(secure, plain) << ann.last.head;
+        return secure;
+    };
+    const std::pair<std::string, bool> browsers[] = {
+        {"Origin: http://test.example\r\n", false},
+        {"Referer: http://test.example/\r\n", false},
+        {"", false},  // a script
+        {"Origin: https://test.example\r\n", true},
+        {"Referer: https://test.example/\r\n", true},
+        {"Sec-Fetch-Site: same-origin\r\n", true},
+    };
+    for (const auto& [headers, is_encrypted] : browsers) {
+        SCOPED_TRACE(headers);
+        ann.cookies.clear();
+        ann.extra_headers = "X-Forwarded-For: 10.0.0.1\r\n" + headers;
+        ASSERT_TRUE(ann.login({{"remember", "on"}}));
+        EXPECT_EQ(is_secure(), is_encrypted);
+        EXPECT_TRUE(is_in(ann));
+    }
+    std::erase_if(ann.cookies, [](const auto& each) { return each.first.starts_with("TOKEN_"); });
+    ann.extra_headers = "X-Forwarded-For: 10.0.0.1\r\n";
+    EXPECT_TRUE(ann.take_token(ann.visit("/")) && is_secure()) << "no plain connection brings the remembered login";
 }
 
 TEST(Login, TheFormPassesOnOnlyAPageThatShows) {

@@ -243,8 +243,10 @@ class Window:
                   bounds={"windowState": "minimized" if is_hidden else "normal"})
         eventually(lambda: self.value_of("document.hidden") == is_hidden, "The page does not notice")
 
-    def delete_cookie(self, name):
-        self.call("Network.deleteCookies", name=name, url=self.address)
+    def delete_cookies(self, prefix):
+        for cookie in self.call("Network.getCookies")["cookies"]:
+            if cookie["name"].startswith(prefix):
+                self.call("Network.deleteCookies", name=cookie["name"], url=self.address)
 
     def picture(self):
         return base64.b64decode(self.call("Page.captureScreenshot", optimizeForSpeed=True)["data"])

@@ -27,7 +27,7 @@ class Login(BrowserTest):
         ann.menu.find("#myself .face.idle")
 
         self.assertNotIn("qz_pass", ann.menu.script("return document.cookie"))
-        ann.driver.delete_cookie(f"TOKEN_1_{self.server.port}")  # as closing the browser does
+        ann.driver.delete_cookies("TOKEN_")  # as closing the browser does
         ann.open()
         ann.open_own_menu()
         ann.menu.click("Log out")

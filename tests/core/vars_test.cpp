@@ -45,6 +45,7 @@ TEST_F(Counters, EveryFieldLiesAtItsOffsetAndComesBack) {
             .last_time = 0x90000008,
             .last_daily = 12,
             .upgraded = 13,
+            .site_number = 14,
             .client_version = 9,
             .new_client_time = 10,
             .files_built = 11};
@@ -52,9 +53,9 @@ TEST_F(Counters, EveryFieldLiesAtItsOffsetAndComesBack) {
     ASSERT_TRUE(vars_save());
 
     std::string expected(2004, '\0');
-    const std::pair<int, uint32_t> numbers[] = {{0, 101},         {4, 1},    {8, 2},      {12, 7},  {32, 9},   {36, 1},
-                                                {40, 0x90000008}, {44, 5},   {48, 25532}, {52, 4},  {184, -6}, {320, 3},
-                                                {324, 11},        {328, 10}, {332, 12},   {336, 13}};
+    const std::pair<int, uint32_t> numbers[] = {
+        {0, 101}, {4, 1},    {8, 2},   {12, 7},   {32, 9},   {36, 1},   {40, 0x90000008}, {44, 5},  {48, 25532},
+        {52, 4},  {184, -6}, {320, 3}, {324, 11}, {328, 10}, {332, 12}, {336, 13},        {340, 14}};
     for (const auto& [offset, number] : numbers) put_be32(&expected[offset], number);
     expected.replace(16, 15, "0123456789abcde").replace(56, 127, 127, 'm').replace(188, 132, 132, 'r');
     EXPECT_EQ(read_file(file), expected);

@@ -185,6 +185,27 @@ TEST_F(Network, WithoutTheMasterOthersAreUnknownButStillReached) {
     EXPECT_TRUE(answers(bob.send("u_send_message", message_to(cid, "Hello")), "+Sent to online user"));
 }
 
+TEST_F(Network, ALoginNameMeansWhoHasItNowOnWhateverServer) {
+    test_user dan(servers[2], "dan");
+    ASSERT_TRUE(dan.join());
+    dan.send("r_setuser", {{"display", "Daniel"}});
+    const auto writes = [](test_user& user, const char* name) {
+        return answers(user.send("u_send_message", {{"to", name}, {"message", "Hello"}}), "+Sent to");
+    };
+    EXPECT_TRUE(eventually([&] { return writes(ann, "dan"); })) << "only the master knows it: " << ann.last.body;
+
+    for (test_user* user : {&ann, &cid}) befriend(*user, dan);
+    EXPECT_TRUE(writes(cid, "dan"));
+    const int left = dan.uid;
+    dan.send("r_delete_user", {{"uid", std::to_string(left)}});
+    EXPECT_FALSE(writes(cid, "dan")) << "his server says that he is gone";
+    ASSERT_TRUE(dan.join() && dan.uid != left);
+    for (test_user* user : {&ann, &cid}) {
+        befriend(*user, dan);
+        EXPECT_TRUE(eventually([&] { return writes(*user, "dan"); })) << "he is not two: " << user->last.body;
+    }
+}
+
 TEST(HiddenAddresses, AreUsedByOtherServersAndToldToNobody) {
     test_network servers(1, "smtp_host 127.0.0.1:9\n");
     ASSERT_TRUE(servers.start());

@@ -188,4 +188,30 @@ TEST(ReminderCommands, WhatWaitsSurvivesACrashWithItsFiles) {
     EXPECT_EQ(listed(bob, "page_type=5") + listed(cid, "page_type=5"), "");
 }
 
+TEST(ReminderCommands, ASilentServerHoldsUpNobodyElsesAgainAndAgainAndGetsAllInTheirOrder) {
+    listener far;
+    message_site site;
+    auto& [server, ann, bob, cid] = site;
+    server.write("hosts.dat", "7 127.0.0.1 127.0.0.1 " + std::to_string(far.port()) + " /parlevo \n");
+    ASSERT_TRUE(site.start());
+    for (const char* text : {"One", "Two", "Three"})
+        cid.send("u_send_message", {{"to_hid", "7"}, {"to_uid", "3"}, {"message", text}, {"delay", "1"}});
+    far.accept().close();
+    std::vector<connection> asked;
+    asked.push_back(far.accept());  // the first again, to which nobody answers
+    write_to(ann, "bob", "Near", {{"delay", "1"}});
+    EXPECT_TRUE(eventually([&] { return listed(bob) == "1"; }));
+    EXPECT_FALSE(far.accept(0s));
+
+    for (const char* text : {"One", "Two", "Three"}) {
+        const std::string head = asked.back().read_until("\r\n\r\n");
+        const int length = std::stoi(match_of(head, "Content-Length: ([0-9]+)").value_or("0"));
+        EXPECT_HAS(asked.back().read(length), std::string("message=") + text);
+        asked.back().send("HTTP/1.0 200 OK\r\nContent-Length: 4\r\n\r\n1 OK");
+        asked.back().close();
+        asked.push_back(far.accept(text == std::string("Three") ? 1s : 30s));
+    }
+    EXPECT_FALSE(asked.back());
+}
+
 }  // namespace

@@ -90,18 +90,19 @@ class Proxy(PeerTest):
         server = self.server(settings + "port 8132\nuser_accounts true")
         trusted = ssl.create_default_context(cafile=home / "fullchain.pem")
 
-        def ask(method, path, **fields):
+        def ask(method, path, origin=None, **fields):
             link = http.client.HTTPSConnection("chat.example.org", context=trusted)
             link._create_connection = lambda *_: socket.create_connection(("127.0.0.1", 443))
             link.request(method, path, urllib.parse.urlencode(fields) or None,
-                         {"Content-Type": "application/x-www-form-urlencoded", "Pragma": "no-cache"} if fields else {})
+                         {"Content-Type": "application/x-www-form-urlencoded", "Pragma": "no-cache",
+                          **({"Origin": origin} if origin else {})} if fields else {})
             reply = link.getresponse()
             text = f"{reply.headers}\n{reply.read().decode()}"
             link.close()
             return text
 
         ask("POST", "/parlevo", cmd="r_newuser", user="ann", **{"pass": PASSWORD, "pass2": PASSWORD})
-        login = ask("POST", "/parlevo", r_login="Login", user="ann", **{"pass": PASSWORD})
+        login = ask("POST", "/parlevo", "https://chat.example.org", r_login="Login", user="ann", **{"pass": PASSWORD})
         self.assertRegex(login, r"(?s)Set-Cookie: .*; Secure.*tok=\d+_\d+_[1-9]")
         self.assertIn('go past the proxy: <a href="https://chat.example.org:', ask("GET", "/admin"))
         self.assertIn("0 Invalid originating ip address 127.0.0.2",

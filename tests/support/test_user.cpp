@@ -3,6 +3,8 @@
 #include <cstdio>
 #include <sstream>
 
+#include "base/bytes.h"
+
 namespace {
 
 constexpr const char* program = "/parlevo";
@@ -66,7 +68,10 @@ connection test_user::listen() {
 }
 
 std::string test_user::site_cookie(std::string_view cookie) const {
-    return std::string(cookie) + "_" + std::to_string(server_.port);
+    constexpr size_t site_number_at = 340;
+    const std::string vars = server_.read("work/vars.dat");
+    const uint32_t site = vars.size() > site_number_at ? get_be32(&vars[site_number_at]) : 0;
+    return std::string(cookie) + "_" + std::to_string(server_.port) + "_" + std::to_string(site);
 }
 
 http_reply test_user::visit(std::string_view target) {

@@ -24,7 +24,7 @@ public:
     std::string version;
     std::string address = "127.0.0.1";  // where his requests come from: any of 127.*
     std::map<std::string, std::string> cookies;
-    std::string site_cookie(std::string_view name) const;  // the name of one that is for this server's port
+    std::string site_cookie(std::string_view name) const;  // the name of one that is for this server
     std::string extra_headers;                             // of each request: "Referer: ...\r\n"
 
     // From the last login that succeeded

@@ -34,6 +34,8 @@ TEST(UserGroupAcrossServers, ItsMemberJoinsReceivesWritesAndLosesIt) {
     ASSERT_TRUE(bobs_list_becomes("1|1|44|0|0|R&D + Sales\n")) << ann.last.body;
     EXPECT_HAS(bob.send("cmd_ugroup_list").body, "No user groups");
     EXPECT_HAS(bob.send("cmd_ugroup_search", {{"words", "sales"}}).body, "R&amp;D + Sales");
+    const form_fields by_name{{"to", "r&d + sales"}, {"message", "By its name"}};
+    EXPECT_HAS(page_after(bob, "u_send_message", by_name), "Join the user group r&amp;d + sales first");
     EXPECT_HAS(root.send("cmd_ugroup_join", {{"hid", "1"}, {"ugid", "1"}}).body, "join non-local user groups");
     EXPECT_HAS(bob.send("cmd_ugroup_join", {{"hid", "1"}, {"ugid", "1"}}).body,
                ":" + std::to_string(servers[1].port) + "/parlevo?tok=2_2_");
@@ -43,6 +45,7 @@ TEST(UserGroupAcrossServers, ItsMemberJoinsReceivesWritesAndLosesIt) {
     write(ann, "From the master");
     EXPECT_HAS(opened(bob, 1), "From the master");
     write(bob, "From the slave");
+    EXPECT_LACKS(page_after(bob, "u_send_message", by_name), "Join");
     EXPECT_HAS(ann.send("read_old_messages").body, "From the slave");
     EXPECT_HAS(write(root, "Not a member"), "allowed to send to the user group");
 

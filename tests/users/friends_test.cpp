@@ -54,16 +54,21 @@ TEST_F(FriendLists, TheLongAbsentAreHiddenUntilTheyComeBackOrAreWrittenTo) {
     EXPECT_EQ(names(user_get_sorted_friends(1, true)), "bob carl dora emma ");
 }
 
-TEST_F(FriendLists, AnotherServersUserWhoHidesFromOursStaysOnThem) {
+TEST_F(FriendLists, AnotherServersUserWhoOnlyHidesFromOursStaysOnThem) {
     add(2, "bob");
-    Uinf hidden = record(5, "carl", 2);
-    uinfo_setf(hidden, user_flag::deleted, true);  // as his server tells it
-    ASSERT_TRUE(uinfo_save(hidden, false));
+    for (const bool hides : {true, false}) {
+        Uinf user = record(hides ? 5 : 6, hides ? "carl" : "dora", 2);
+        uinfo_setf(user, user_flag::deleted, true);  // as his server tells it
+        uinfo_setf(user, user_flag::local_visible, hides);
+        ASSERT_TRUE(uinfo_save(user, false));
+    }
     const friend_list list{{.hid = 1, .uid = 2, .display = "bob"},
                            {.hid = 1, .uid = 9, .display = "gone"},
-                           {.hid = 2, .uid = 5, .display = "carl"}};
+                           {.hid = 2, .uid = 5, .display = "carl"},
+                           {.hid = 2, .uid = 6, .display = "dora"},
+                           {.hid = 3, .uid = 6, .display = "emma"}};
     ASSERT_TRUE(user_friends_write(1, list));
-    EXPECT_EQ(names(user_friends_begin(1)), "bob carl ");
+    EXPECT_EQ(names(user_friends_begin(1)), "bob carl emma ");
 }
 
 TEST_F(FriendLists, NobodyIsIgnoredWhileTheSiteForbidsIt) {
