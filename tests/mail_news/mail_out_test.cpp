@@ -247,10 +247,11 @@ TEST_F(MailOut, WhatCannotBeForwardedComesBackToTheRecipientAndItsSenderLearnsNo
     test_user ann(server, "ann", desktop_client), bob(server, "bob");
     ASSERT_TRUE(ann.join() && bob.join());
     have_all_forwarded(bob, "bob@gone.test");
+    bob.send("r_setuser", {{"uid", "2"}, {"messages_from", "1"}});
     relay.answer("RCPT", "550 no such user");
     ann.upload("u_send_message", {{"to", "bob"}, {"message", "Look"}}, {{"attach", "plan.bin", "x/y", "The plan"}});
     EXPECT_TRUE(eventually([&] { return contains(messages_of(bob), "not be forwarded to <bob@gone.test>"); }));
-    EXPECT_TRUE(contains(messages_of(bob), "plan.bin"));
+    EXPECT_TRUE(contains(messages_of(bob), "|plan.bin|x/y|8|"));
     EXPECT_FALSE(contains(messages_of(ann), "gone.test"));
     EXPECT_TRUE(relay.wait_for_command("MAIL FROM:<bob@test.example>"));
     ASSERT_TRUE(drained());
