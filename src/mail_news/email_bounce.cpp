@@ -64,15 +64,24 @@ void append_original(std::string& report, const queued_mail& mail) {
         if (!append(line->substr(line->starts_with('.')))) return;
 }
 
-// The message was kept nowhere else. It must not be forwarded again.
-void give_back(const queued_mail& mail, const Uinf& user) {
+// He gets it even when he takes messages only from friends, or from none but the users here.
+void tell(const Uinf& user, umessage_parameters message) {
+    message.from_hid = host_id();
+    message.from_uid =
+        user_is_not_accepting(user.uid, host_id(), outside_uid, message.from_display, true) ? 0 : outside_uid;
+    message.to_hid = user.hid;
+    message.to_uid = user.uid;
+    message.to_display = uinfo_user(&user);
+    message.email_count = smtp_max_parlevo_count();  // a forward of it could bounce in turn, without end
+    if (const umessage_result result = umessage_addf5(message); !result)
+        wmsg("Could not tell %s that an email failed: %s\n", message.to_display.c_str(), result.text.c_str());
+}
+
+umessage_parameters forwarded_message(const queued_mail& mail) {
     std::string text;
     record_reader record(mail);
     while (const auto line = record.next()) text.append(line->substr(line->starts_with('.'))).append("\n");
-    if (const post_result result =
-            smtp_post_to_user(mail_decode(text), user.uid, uinfo_user(&user), never_mail_again, true);
-        !result)
-        wmsg("Could not give %s back a message: %s\n", uinfo_user(&user).c_str(), result.error.c_str());
+    return smtp_message_of(mail_decode(text), "", never_mail_again);
 }
 
 }  // namespace
@@ -83,14 +92,7 @@ void email_bounce_message(const queued_mail& mail, std::string_view reply) {
 
     const lang_scope his_language(uinfo_gets(user, user_text::language));
     umessage_parameters report;
-    report.from_hid = host_id();
-    // He is told even when he takes messages only from friends, or from none but the users here.
-    report.from_uid = user_is_not_accepting(user->uid, host_id(), outside_uid, mail.recipient, true) ? 0 : outside_uid;
     report.from_display = mail.recipient;
-    report.to_hid = user->hid;
-    report.to_uid = user->uid;
-    report.to_display = uinfo_user(user);
-    report.email_count = smtp_max_parlevo_count();  // a forward of it could bounce in turn, without end
     const std::string &to = mail.recipient, reason(utf8_cut(reply, max_reply_chars));
     report.text = mail.forwarded == email_forwarded::no
                       ? lang_stringf("Your email message to %s could not be delivered. The outgoing email server "
@@ -100,7 +102,6 @@ void email_bounce_message(const queued_mail& mail, std::string_view reply) {
                                      "reported the following error:\n%s\n\nOriginal message:\n\n",
                                      to.c_str(), reason.c_str());
     append_original(report.text, mail);
-    if (mail.forwarded == email_forwarded::instead) give_back(mail, *user);
-    if (const umessage_result result = umessage_addf5(report); !result)
-        wmsg("Could not tell %s that an email failed: %s\n", report.to_display.c_str(), result.text.c_str());
+    if (mail.forwarded == email_forwarded::instead) tell(*user, forwarded_message(mail));  // it was kept nowhere else
+    tell(*user, std::move(report));
 }

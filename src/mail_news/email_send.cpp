@@ -52,6 +52,7 @@ int put_off_in_a_row = 0;
 bool was_early = false;  // the relay has answered before a text's end, for which it gets a second chance
 
 repeated_trouble trouble;  // of the relay itself
+time_t last_taken = 0;     // when the relay took a mail
 
 void hang_up() {
     chan* c = chan_find(smtp->chan_id);
@@ -237,6 +238,7 @@ void on_text_taken(chan& c) {
          smtp->mail.sender.c_str());
     email_write_upto(*smtp->record->end());
     trouble = {};
+    last_taken = time_now();
     finish_record(c);
 }
 
@@ -262,14 +264,16 @@ constexpr good_reply good_replies[] = {
     {step::data, '3', on_go_ahead},     {step::text, '2', on_text_taken},   {step::rset, '2', on_reset},
 };
 
-// What relays say to one who has not logged in, or whose address they do not know. It is no word about the mail.
+// What relays say to one who has not logged in, or whose address they do not know. That is no word about the mail,
+// unless they have taken another since they refused this one first: some take mail for their own people only.
 bool refuses_us(const std::string& reply) {
     constexpr std::string_view words[] = {"relay access denied", "client host rejected", "relay not permitted",
                                           "relaying denied", "unable to relay"};
-    const bool is_about_mail = smtp->at >= step::mail && smtp->at <= step::text;
-    return is_about_mail && (reply.starts_with("530") || std::ranges::any_of(words, [&](std::string_view each) {
-                                 return strstri(reply, each).has_value();
-                             }));
+    if (smtp->at < step::mail || smtp->at > step::text) return false;
+    if (reply.starts_with("530")) return true;  // it wants a login
+    const time_t since = smtp->mail.refused_since;
+    return (since == 0 || last_taken < since) &&
+           std::ranges::any_of(words, [&](std::string_view each) { return strstri(reply, each).has_value(); });
 }
 
 void on_bad_reply(chan& c, const std::string& reply) {

@@ -51,7 +51,19 @@ void set_text(umessage_parameters& message, std::string body) {
     }
 }
 
-umessage_parameters message_of(const received_mail& mail, std::string_view to_display, int passes) {
+post_result check_file_sizes(const umessage_parameters& message) {
+    for (const umessage_attachment& file : message.attachments)
+        if (post_result checked = smtp_check_file_size(file.data); !checked) return checked;
+    return {};
+}
+
+post_result not_accepted(int id) {
+    return post_refused(lang_stringf("Recipient does not accept email messages (%d)", id));
+}
+
+}  // namespace
+
+umessage_parameters smtp_message_of(const received_mail& mail, std::string_view to_display, int passes) {
     umessage_parameters message;
     message.from_hid = message.to_hid = host_id();
     message.from_uid = outside_uid;
@@ -72,21 +84,9 @@ umessage_parameters message_of(const received_mail& mail, std::string_view to_di
     return message;
 }
 
-post_result check_file_sizes(const umessage_parameters& message) {
-    for (const umessage_attachment& file : message.attachments)
-        if (post_result checked = smtp_check_file_size(file.data); !checked) return checked;
-    return {};
-}
-
-post_result not_accepted(int id) {
-    return post_refused(lang_stringf("Recipient does not accept email messages (%d)", id));
-}
-
-}  // namespace
-
 post_result smtp_post_to_user(const received_mail& mail, int uid, std::string_view to_display, int passes, bool force) {
     if (!force && !user_accepts_email_messages(uid)) return not_accepted(uid);
-    umessage_parameters message = message_of(mail, to_display, passes);
+    umessage_parameters message = smtp_message_of(mail, to_display, passes);
     if (post_result checked = check_file_sizes(message); !checked) return checked;
     message.to_uid = uid;
     message.real_to_uid = std::to_string(uid);
@@ -99,7 +99,7 @@ delivery_steps smtp_post_to_user_group(const received_mail& mail, int ugid, int 
     if (!kalto_accepts_email_instant_messages()) return [ugid] { return not_accepted(ugid); };
     recipient_list members;
     ugroup_add_recipients(ugid, members);
-    umessage_parameters message = message_of(mail, ugroup_display(ugid), passes);
+    umessage_parameters message = smtp_message_of(mail, ugroup_display(ugid), passes);
     if (post_result checked = check_file_sizes(message); !checked) return [checked] { return checked; };
     message.real_to_uid = std::to_string(ugid);
     message.real_to_group = "1";

@@ -8,9 +8,12 @@
 #include "mail_news/post_result.h"
 #include "outbox/mail_text.h"
 
+struct umessage_parameters;
+
 // `passes` is how often it has been through this kind of server already.
 constexpr int never_mail_again = 99;
 
+umessage_parameters smtp_message_of(const received_mail& mail, std::string_view to_display, int passes);
 // With `force` he gets it even if he does not accept mail.
 post_result smtp_post_to_user(const received_mail& mail, int uid, std::string_view to_display, int passes, bool force);
 // Each call brings it to one more member, until there is a result: ok when every member has it.

@@ -53,21 +53,14 @@ constexpr std::string_view closing_words[] = {"Grüße", "Grüßen", "Gruß",   
                                               "LG",    "VG",     "Danke",  "Dank",    "regards", "wishes", "thanks",
                                               "thank", "cheers", "saludo", "saludos", "gracias"};
 
-struct program_line {
-    std::string_view begin, end;
-};
-constexpr program_line program_lines[] = {
-    {"sent from ", ""},     {"sent with ", ""},       {"get outlook ", ""},           {"gesendet von ", ""},
-    {"gesendet mit ", ""},  {"von ", " gesendet"},    {"diese nachricht wurde ", ""}, {"holen sie sich outlook ", ""},
-    {"enviado desde ", ""}, {"obtener outlook ", ""},
-};
-
-// "Sent from my telephone"
+// "Sent from my telephone", or "Von meinem Telefon gesendet."
 bool is_of_program(std::string_view line) {
+    constexpr std::string_view beginnings[] = {
+        "sent from ",     "sent with ",       "get outlook ",           "gesendet ",
+        "enviado desde ", "obtener outlook ", "holen sie sich outlook "};
     const std::string lower = str_lower(line);
-    return std::ranges::any_of(program_lines, [&](const program_line& each) {
-        return lower.starts_with(each.begin) && lower.ends_with(each.end);
-    });
+    return str_trim_right(lower, ".").ends_with(" gesendet") ||
+           std::ranges::any_of(beginnings, [&](std::string_view each) { return lower.starts_with(each); });
 }
 
 // "Kind regards", or his name.
@@ -104,13 +97,10 @@ bool begins_quotation(std::string_view line, std::string_view rest) {
 bool is_only_added(std::string_view rest, const std::string& from) {
     std::vector<std::string> names = token_split(str_until(from, "@"), " \t,.\"<_-");
     std::erase_if(names, [](const std::string& name) { return name.size() < min_name_bytes; });
-    while (const text_piece next = line_next(rest)) {
-        const std::string_view line = str_trim(*next);
-        if (line.empty() || is_of_program(line)) continue;
-        return line.starts_with('>') || line.starts_with("--") || line.starts_with("__") ||
-               begins_signature(line, names) || begins_quotation(line, rest);
-    }
-    return true;
+    rest = str_trim_left(rest);
+    const std::string_view line = str_trim(line_next(rest).value_or(""));
+    return line.empty() || line.starts_with('>') || line.starts_with("--") || line.starts_with("__") ||
+           is_of_program(line) || begins_signature(line, names) || begins_quotation(line, rest);
 }
 
 // ---- The answers
@@ -145,16 +135,19 @@ bool mail_asks_to_unsubscribe(int gid, const mail_text& mail) {
 
 post_result mail_unsubscribe(int gid, const std::string& address) {
     const std::string title = group_just_title(host_id(), gid);
-    std::optional<member_struct> member = member_find_email_fix(gid, address);
-    if (!member || !member->sendmail) {
+    const std::optional<member_struct> first = member_find_email_fix(gid, address);
+    std::vector<member_struct> members = member_list(gid, [&](const member_struct& each) {
+        return first && each.sendmail && equal_nocase(each.email, first->email);
+    });
+    if (members.empty()) {
         smtp_reply_unsubscribe_failed(address, title);
         return {};
     }
-    for (; member && member->sendmail; member = member_find_email_fix(gid, address)) {
-        member->sendmail = false;
-        member->declined = member->hid == host_id();
-        if (!member_add(gid, *member)) return post_not_saved(lang_get("The change could not be saved"));
-        if (member->hid == host_id()) sub_set_email(member->uid, host_id(), gid, false);
+    for (member_struct& member : members) {
+        member.sendmail = false;
+        member.declined = member.hid == host_id();
+        if (!member_add(gid, member)) return post_not_saved(lang_get("The change could not be saved"));
+        if (member.hid == host_id()) sub_set_email(member.uid, host_id(), gid, false);
     }
     smtp_reply_unsubscribe(address, title);
     return {};

@@ -329,6 +329,7 @@ TEST(MailIn, AMemberWhoLeavesIsUnderstoodWhateverHisMailProgramAdds) {
         {"Old", "remove\n\nMit freundlichen Grüßen\n\nM. Meier\n\nVon: Ann"},
         {"Old", "remove\n\nMia"},
         {"Old", "remove\n\n-- \nM. Meier"},
+        {"Old", "remove\n\nVon meinem Samsung Galaxy Smartphone gesendet."},
         {"Old", "<p>Remove</p><p><b>Von:</b> Ann &lt;ann@x&gt;<br><b>Gesendet:</b> Sonntag 10:15</p><p>Hello</p>",
          "Content-Type: text/html\n"},
     };
@@ -342,6 +343,7 @@ TEST(MailIn, AMemberWhoLeavesIsUnderstoodWhateverHisMailProgramAdds) {
     std::vector<member_struct> members = {{.hid = 0, .uid = -100, .email = "m0@x", .sendmail = true}};  // a couple
     for (int n = 0; n < std::ssize(leaving); n++)
         members.push_back({.hid = 0, .uid = -1 - n, .email = "m" + std::to_string(n) + "@x", .sendmail = true});
+    members.push_back({.hid = 0, .uid = -200, .email = "gone@x", .sendmail = true, .delete_it = true});
     write_members(site.server.dir(), 1, members);
     ASSERT_TRUE(site.start());
     line_talk talk = site.smtp();
@@ -356,13 +358,15 @@ TEST(MailIn, AMemberWhoLeavesIsUnderstoodWhateverHisMailProgramAdds) {
         send(address, each);
         EXPECT_EQ(site.relay.wait_for(address).header("Subject"), "You have been unsubscribed from Tests") << each.body;
     }
+    send("gone@x", {"remove", "text"});
+    EXPECT_EQ(site.relay.wait_for("gone@x").header("Subject"), "Request to unsubscribe from Tests");
     EXPECT_EQ(site.group().max, 0);
 
     // Somebody has posted the word from his browser, and others answer him.
     ASSERT_EQ(site.reader().post(article("remove", "Message-ID: <asked@x>\n")), "240 Article posted ok");
     for (const mail& each : staying) send("s@x", each);
     EXPECT_EQ(site.group().max, 1 + int(std::size(staying)));
-    EXPECT_EQ(site.relay.mails().size(), std::size(leaving)) << "the couple has left with one mail";
+    EXPECT_EQ(site.relay.mails().size(), std::size(leaving) + 1) << "the couple has left with one mail";
 }
 
 // Anybody may cause them, as often as he likes, and the relay may be away.

@@ -201,6 +201,19 @@ TEST_F(MailOut, ALocalSenderHearsOfEveryFinalRefusal) {
     EXPECT_TRUE(contains(messages_of(joerg), "gone.far@y.test"));
 }
 
+TEST_F(MailOut, WhomTheRelayTakesNoMailForIsNamedToTheSenderOnceItHasTakenAnother) {
+    ASSERT_TRUE(server.start());
+    test_user ann(server, "ann");
+    ASSERT_TRUE(ann.join());
+    relay.answer("RCPT TO:<far", "554 Relay access denied", 2);
+    ann.send("u_send_message", {{"to", "far@y.test"}, {"message", "Hello"}});
+    ASSERT_TRUE(eventually([&] { return contains(server.read(later_file), "far@y.test"); }));
+    EXPECT_FALSE(contains(messages_of(ann), "could not be delivered"));
+    ann.send("u_send_message", {{"to", "near@y.test"}, {"message", "Hello"}});
+    ASSERT_TRUE(relay.wait_for("near@y.test") && server.reload());
+    EXPECT_TRUE(eventually([&] { return contains(messages_of(ann), "<far@y.test> could not be delivered"); }));
+}
+
 TEST_F(MailOut, WhileTheRelayTakesNothingMailsEndInTimeAndOneLineSaysSo) {
     server.set("smtp_host 127.0.0.1:1\n");  // nobody listens there
     ASSERT_TRUE(server.start());
@@ -247,10 +260,11 @@ TEST_F(MailOut, WhatCannotBeForwardedComesBackToTheRecipientAndItsSenderLearnsNo
     test_user ann(server, "ann", desktop_client), bob(server, "bob");
     ASSERT_TRUE(ann.join() && bob.join());
     have_all_forwarded(bob, "bob@gone.test");
+    bob.send("r_setuser", {{"uid", "2"}, {"messages_from", "1"}});
     relay.answer("RCPT", "550 no such user");
     ann.upload("u_send_message", {{"to", "bob"}, {"message", "Look"}}, {{"attach", "plan.bin", "x/y", "The plan"}});
     EXPECT_TRUE(eventually([&] { return contains(messages_of(bob), "not be forwarded to <bob@gone.test>"); }));
-    EXPECT_TRUE(contains(messages_of(bob), "plan.bin"));
+    EXPECT_TRUE(contains(messages_of(bob), "|plan.bin|x/y|8|"));
     EXPECT_FALSE(contains(messages_of(ann), "gone.test"));
     EXPECT_TRUE(relay.wait_for_command("MAIL FROM:<bob@test.example>"));
     ASSERT_TRUE(drained());
