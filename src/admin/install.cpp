@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 
@@ -16,6 +17,7 @@
 #include "base/emsg.h"
 #include "base/lib_file.h"
 #include "base/lib_lines.h"
+#include "base/lib_misc.h"
 #include "base/lib_text.h"
 #include "base/lib_wrap.h"
 #include "base/safe.h"
@@ -366,8 +368,10 @@ bool install_upgrade(std::optional<bool> replace) {
     }
     if (*replace) {
         const std::string marker = run.in(unfinished_pages);
-        run.first_backup_num =
-            lib_exists(marker) ? str_to_int(lib_file_read(marker).value_or("")) : install_next_backup_num(run);
+        const int next = install_next_backup_num(run);
+        const std::string begun = lib_file_read(marker).value_or(std::to_string(next));
+        // Earlier versions wrote no number. The last backup is theirs, and what went with those before it stays away.
+        run.first_backup_num = lib_is_number(begun) ? str_to_int(begun) : std::max(next - 1, 0);
         if (!run.check(file_replace(marker, std::to_string(run.first_backup_num)), "writing to " + run.dest))
             return report_failures(run, "upgrade");
     }
