@@ -114,7 +114,8 @@ const parlevo = (() => {
 
   // Until the next page comes, a second click or Enter would send the form again, only to read that the name is taken. A
   // browser does not tell when somebody has stopped it: so he may try again after a while, and at once when he has changed
-  // something or comes back. The window hears of it last, when nothing else has taken it to send it in the background.
+  // something, comes back, or has stayed for what he would lose. The window hears of it last, when nothing else has taken
+  // it to send it in the background.
   const answerMs = 10000;
   let sent = null;
 
@@ -127,6 +128,7 @@ const parlevo = (() => {
   });
 
   for (const kind of ["input", "pageshow"]) addEventListener(kind, () => (sent = null));
+  addEventListener("beforeunload", (event) => event.defaultPrevented && (sent = null));
 
   document.addEventListener("keydown", (event) => {
     if (event.key === "Enter" && (event.ctrlKey || event.metaKey) && event.target.matches("textarea"))

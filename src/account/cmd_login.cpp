@@ -71,8 +71,12 @@ remembered remembered_here(const chan& c) {
     return {};
 }
 
-void give_remembered(std::string_view name, std::string_view key) {
+void give_name(std::string_view name) {
     cmd_set_cookie(site_cookie_name(name_cookie), ref_encode(name));
+}
+
+void give_remembered(std::string_view name, std::string_view key) {
+    give_name(name);
     cmd_set_secret_cookie(site_cookie_name(remembered_cookie), key, cookie_life::year);
 }
 
@@ -83,7 +87,9 @@ void forget_this_browser(const chan& c) {
     cmd_drop_cookie(site_cookie_name(remembered_cookie));
 }
 
-void remember_this_browser(std::string_view name, const login_result& login) {
+// A key that the browser refuses would only take the place of another browser's.
+void remember_this_browser(const chan& c, std::string_view name, const login_result& login) {
+    if (!site_cookie_is_kept(c)) return give_name(name);
     if (const std::string key = remembered_login_add(login.user->uid, login.password); !key.empty())
         give_remembered(name, key);
 }
@@ -174,7 +180,7 @@ void r_login(chan& c) {
         if (!cmd_login_finish(c, login) || c.client) return;
         forget_this_browser(c);
         if (form_def("remember") && !login.password.empty())
-            remember_this_browser(name, login);
+            remember_this_browser(c, name, login);
         else if (!cmd_remembered_name(c).empty())
             cmd_drop_cookie(site_cookie_name(name_cookie));
     });

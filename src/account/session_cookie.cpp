@@ -105,6 +105,10 @@ std::string site_cookie_name(std::string_view name) {
     return std::string(name) + "_" + own + (told == own ? "" : "_" + told) + "_" + std::to_string(vars.site_number);
 }
 
+bool site_cookie_is_kept(const chan& c) {
+    return !ini_true(setting::using_https) || came_encrypted(c);
+}
+
 bool session_cookie_fits(const loggedin_entry& session, const chan& c) {
     if (session.cookie_token == 0) return false;
     const std::string value = session_cookie_value(session);

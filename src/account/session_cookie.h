@@ -15,6 +15,7 @@ struct loggedin_entry;
 
 constexpr std::string_view remembered_cookie = "qz_pass";  // with site_cookie_name: the key of a remembered login
 std::string site_cookie_name(std::string_view name);
+bool site_cookie_is_kept(const chan& c);  // by the browser, if it is one for encrypted connections wherever we use them
 
 bool session_cookie_fits(const loggedin_entry& session, const chan& c);
 void session_cookie_give(const loggedin_entry& session, const chan& c);  // unless the browser shows it

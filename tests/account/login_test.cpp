@@ -466,6 +466,15 @@ TEST(Login, BehindAProxyWithAndWithoutEncryptionTheCookieIsOneThatTheBrowserKeep
     std::erase_if(ann.cookies, [](const auto& each) { return each.first.starts_with("TOKEN_"); });
     ann.extra_headers = "X-Forwarded-For: 10.0.0.1\r\n";
     EXPECT_TRUE(ann.take_token(ann.visit("/")) && is_secure()) << "no plain connection brings the remembered login";
+
+    test_user at_school(server, "ann");
+    at_school.extra_headers = "X-Forwarded-For: 10.0.0.2\r\nOrigin: http://test.example\r\n";
+    for (int day = 0; day < 10; day++) {
+        at_school.cookies.clear();
+        ASSERT_TRUE(at_school.login({{"remember", "on"}}));
+    }
+    std::erase_if(ann.cookies, [](const auto& each) { return each.first.starts_with("TOKEN_"); });
+    EXPECT_TRUE(ann.take_token(ann.visit("/"))) << "logins that cannot be kept have pushed hers out";
 }
 
 TEST(Login, TheFormPassesOnOnlyAPageThatShows) {

@@ -110,6 +110,7 @@ class Window:
         """Beside another window it shares the cookies."""
         self.errors = []  # of scripts and of files, as the console would show them
         self.questions_due = 0  # so many are answered with yes; one more is an error
+        self.stays = False  # once, when a page asks whether to lose what was typed
         self.foreign = {}  # while a frame shows a page of another server: what makes a script run in there
         self._browser, self._loading, self._origin = browser, set(), None
         self._context = beside._context if beside else browser.call("Target.createBrowserContext")
@@ -166,10 +167,14 @@ class Window:
                 self.errors.append(" ".join(str(each.get("value", each.get("description"))) for each in about["args"]))
 
     def _answer_dialog(self, dialog):
-        accept = dialog["type"] == "beforeunload"
-        if dialog["type"] == "confirm" and self.questions_due > 0:
+        accept = False
+        if dialog["type"] == "beforeunload":
+            accept, self.stays = not self.stays, False
+            if not accept:
+                self._loading.clear()
+        elif dialog["type"] == "confirm" and self.questions_due > 0:
             accept, self.questions_due = True, self.questions_due - 1
-        if not accept:
+        else:
             self.errors.append(f"An unexpected {dialog['type']}: {dialog['message']}")
         self._browser.send("Page.handleJavaScriptDialog", self._session, accept=accept)
 

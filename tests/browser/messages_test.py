@@ -124,6 +124,10 @@ class TwoPeople(MessagePages):
         ann.follow("my shift")
         ann.click("More")
         ann.shot("more")
+        ann.fill({"Reply to Bob": "I can"})
+        ann.driver.stays = True
+        ann.click("Remind me tomorrow")
+        eventually(lambda: not ann.driver.stays, "Nothing asks whether to lose the answer")
         ann.follow("Remind me tomorrow")
         ann.see("You will be reminded: Tomorrow")
         ann.click("Move")
