@@ -1,4 +1,6 @@
 // Writing and sending, as browsers, desktop clients and other servers do it.
+#include <regex>
+
 #include "hosts/hosts.h"
 #include "message_site.h"
 #include "messages/msg_host.h"
@@ -361,9 +363,13 @@ TEST(Sending, ASecondTryIsAnsweredLikeTheFirstAndSendsNothing) {
         {"ann", {{"mark", "3"}, {"save_draft", "1"}}},
         {"ann", {{"mark", "4"}, {"delay", "500"}}},
     };
+    const std::regex time_in_links(bob.token + "_[0-9]+");
     for (const auto& [to, fields] : cases) {
-        const std::string first = write_to(bob, to, "Hello", fields), mine = listed(bob, "page_type=3");
-        EXPECT_EQ(write_to(bob, to, "Hello", fields), first);
+        const auto answer = [&] {
+            return std::regex_replace(write_to(bob, to, "Hello", fields), time_in_links, bob.token);
+        };
+        const std::string first = answer(), mine = listed(bob, "page_type=3");
+        EXPECT_EQ(answer(), first);
         EXPECT_EQ(listed(bob, "page_type=3"), mine);
     }
     EXPECT_EQ(listed(ann), "2 1");
