@@ -21,7 +21,6 @@
 #include "mail_news/email_bounce.h"
 #include "outbox/email.h"
 #include "outbox/email_queue.h"
-#include "users/user_rights.h"
 
 namespace {
 
@@ -148,16 +147,8 @@ void refused(chan& c, const std::string& reply) {
 
 // ---- What is sent
 
-// Where the relay, or whoever has the mail later, returns it to.
-std::string return_path(const queued_mail& mail) {
-    if (mail.give_bounces && mail.forwarded == email_forwarded::no) return mail.sender;
-    const int owner = mail.sender_uid.value_or(0);
-    const bool reaches_him = mail.give_bounces && user_accepts_email_messages(owner);
-    return "<" + (reaches_him ? user_accepts_email_address(owner) : "") + ">";
-}
-
 void start_mail(chan& c) {
-    e_printf(c, "MAIL FROM:%s\r\n", return_path(smtp->mail).c_str());
+    e_printf(c, "MAIL FROM:%s\r\n", smtp->mail.give_bounces ? smtp->mail.sender.c_str() : "<>");
     smtp->at = step::mail;
 }
 

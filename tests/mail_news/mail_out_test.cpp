@@ -266,7 +266,7 @@ TEST_F(MailOut, WhatCannotBeForwardedComesBackToTheRecipientAndItsSenderLearnsNo
     EXPECT_TRUE(eventually([&] { return contains(messages_of(bob), "not be forwarded to <bob@gone.test>"); }));
     EXPECT_TRUE(contains(messages_of(bob), "|plan.bin|x/y|8|"));
     EXPECT_FALSE(contains(messages_of(ann), "gone.test"));
-    EXPECT_TRUE(relay.wait_for_command("MAIL FROM:<bob@test.example>"));
+    EXPECT_TRUE(relay.wait_for_command("MAIL FROM:<ann@test.example>")) << "a mailbox on holiday answers to it";
     ASSERT_TRUE(drained());
     EXPECT_TRUE(relay.mails().empty()) << "it must not be forwarded again";
 }
