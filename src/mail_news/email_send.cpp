@@ -21,13 +21,12 @@
 #include "mail_news/email_bounce.h"
 #include "outbox/email.h"
 #include "outbox/email_queue.h"
-#include "users/user_rights.h"
 
 namespace {
 
 constexpr int smtp_port = 25;
 constexpr int retry_wait_s = 10, failed_connect_wait_s = 60, no_relay_wait_s = 600;
-constexpr int give_up_after_s = 5 * 24 * 3600;
+constexpr int day_s = 24 * 3600, give_up_after_s = 5 * day_s;
 // Refusals for now, and connections lost, in a row: then the relay itself may be in trouble, and gets a rest. A new
 // mail ends that, and other senders have had their turns between them.
 constexpr int most_refusals_in_a_row = 20, most_losses_in_a_row = 3;
@@ -53,6 +52,7 @@ bool was_early = false;  // the relay has answered before a text's end, for whic
 
 repeated_trouble trouble;  // of the relay itself
 time_t last_taken = 0;     // when the relay took a mail
+std::string taken_by;      // relay_and_login() at that time
 
 void hang_up() {
     chan* c = chan_find(smtp->chan_id);
@@ -148,16 +148,8 @@ void refused(chan& c, const std::string& reply) {
 
 // ---- What is sent
 
-// Where the relay, or whoever has the mail later, returns it to.
-std::string return_path(const queued_mail& mail) {
-    if (mail.give_bounces && mail.forwarded == email_forwarded::no) return mail.sender;
-    const int owner = mail.sender_uid.value_or(0);
-    const bool reaches_him = mail.give_bounces && user_accepts_email_messages(owner);
-    return "<" + (reaches_him ? user_accepts_email_address(owner) : "") + ">";
-}
-
 void start_mail(chan& c) {
-    e_printf(c, "MAIL FROM:%s\r\n", return_path(smtp->mail).c_str());
+    e_printf(c, "MAIL FROM:%s\r\n", smtp->mail.give_bounces ? smtp->mail.sender.c_str() : "<>");
     smtp->at = step::mail;
 }
 
@@ -195,6 +187,10 @@ void send_piece(chan& c) {
 
 bool has_credentials() {
     return ini_def(setting::smtp_user) && ini_def(setting::smtp_pass);
+}
+
+std::string relay_and_login() {
+    return ini_smtp_host() + " " + (has_credentials() ? ini_get(setting::smtp_user) : "");
 }
 
 void say_helo(chan& c) {
@@ -239,6 +235,7 @@ void on_text_taken(chan& c) {
     email_write_upto(*smtp->record->end());
     trouble = {};
     last_taken = time_now();
+    taken_by = relay_and_login();
     finish_record(c);
 }
 
@@ -265,14 +262,15 @@ constexpr good_reply good_replies[] = {
 };
 
 // What relays say to one who has not logged in, or whose address they do not know. That is no word about the mail,
-// unless they have taken another since they refused this one first: some take mail for their own people only.
+// unless they have taken another since the day before they refused this one first: some take mail for their own people
+// only.
 bool refuses_us(const std::string& reply) {
     constexpr std::string_view words[] = {"relay access denied", "client host rejected", "relay not permitted",
                                           "relaying denied", "unable to relay"};
     if (smtp->at < step::mail || smtp->at > step::text) return false;
     if (reply.starts_with("530")) return true;  // it wants a login
-    const time_t since = smtp->mail.refused_since;
-    return (since == 0 || last_taken < since) &&
+    const time_t refused = smtp->mail.refused_since != 0 ? smtp->mail.refused_since : time_now();
+    return last_taken < refused - day_s &&
            std::ranges::any_of(words, [&](std::string_view each) { return strstri(reply, each).has_value(); });
 }
 
@@ -381,6 +379,7 @@ void email_idle() {
 
 void email_recheck_ini_vals() {
     if (smtp && smtp->relay != ini_smtp_host()) hang_up();
+    if (taken_by != relay_and_login()) last_taken = 0;  // what it took says nothing of another, or without the login
     trouble = {};
     email_clear_wait();
     email_take_up_later_records_now();

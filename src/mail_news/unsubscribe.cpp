@@ -9,6 +9,7 @@
 #include "discussions/group_find.h"
 #include "discussions/item_find.h"
 #include "discussions/item_index.h"
+#include "discussions/item_text.h"
 #include "discussions/member.h"
 #include "discussions/sub.h"
 #include "outbox/email.h"
@@ -38,12 +39,29 @@ bool is_remove_subject(std::string_view subject, const std::string& tag) {
     }
 }
 
-std::string subject_of_answered(int gid, const mail_text& mail) {
+// ---- What he answers
+
+std::optional<idx_item> answered_article(int gid, const mail_text& mail) {
     const std::vector<std::string> ids =
         token_split(mail_header(mail, "References") + " " + mail_header(mail, "In-Reply-To"), " \t,");
     const int n = ids.empty() ? -1 : item_find_mid(gid, ids.back());
-    const std::optional<idx_item> item = n > 0 ? idx_read_item(gid, n) : std::nullopt;
-    return item ? item->subject : "";
+    return n > 0 ? idx_read_item(gid, n) : std::nullopt;
+}
+
+std::string on_one_line(std::string_view quoted) {
+    return str_join(token_split(quoted, " \t\r\n>"), " ");
+}
+
+// "Keep or remove the old page?" Not what our copies say at their end, which somebody may have quoted, nor "removed".
+bool has_word(int gid, const idx_item& article, std::string_view word) {
+    const std::string stored = item_get_item(gid, article).value_or("");
+    std::string text = " " + on_one_line(article.subject + "\n" + std::string(item_body(stored)));
+    lang_for_each([&](int) { text = str_replace(text, on_one_line(str_trim(smtp_send_footer(), "-\n")), ""); });
+    text = str_lower(text);
+    const std::string lower = str_lower(word);
+    for (size_t at = 0; (at = text.find(lower, at + 1)) != text.npos;)
+        if (!ascii_isalnum(text[at - 1]) && !ascii_isalnum(text[at + lower.size()])) return true;
+    return false;
 }
 
 // ---- The text. What follows the word must be nothing that he has written to the group.
@@ -125,12 +143,15 @@ void smtp_reply_unsubscribe_failed(const std::string& address, const std::string
 
 bool mail_asks_to_unsubscribe(int gid, const mail_text& mail) {
     // Somebody may have posted such a word, and others answer him.
+    const std::optional<idx_item> answered = answered_article(gid, mail);
     const std::string tag = "[" + group_just_title(host_id(), gid) + "]";
-    if (is_remove_subject(mail_header(mail, "Subject"), tag) && !is_remove_subject(subject_of_answered(gid, mail), tag))
+    if (is_remove_subject(mail_header(mail, "Subject"), tag) &&
+        !(answered && is_remove_subject(answered->subject, tag)))
         return true;
     std::string_view rest = str_trim_left(mail.body);
     const std::string_view first_line = str_trim(line_next(rest).value_or(""));
-    return smtp_is_remove_line(first_line) && is_only_added(rest, mail_header(mail, "From"));
+    return smtp_is_remove_line(first_line) && is_only_added(rest, mail_header(mail, "From")) &&
+           !(answered && has_word(gid, *answered, first_line));
 }
 
 post_result mail_unsubscribe(int gid, const std::string& address) {

@@ -1,5 +1,6 @@
 // unsubscribe.h: how the members of a discussion group end their copies by mail, as each copy's footer tells them: with
-// a word of the setting unsubscribe_words as the subject, or alone in the text above what mail programs add to it.
+// a word of the setting unsubscribe_words as the subject, or alone in the text above what mail programs add to it,
+// unless it answers an article that has the word: "Keep or remove?"
 #pragma once
 
 #include <string>

@@ -17,8 +17,9 @@ enum class email_privacy { ordinary, secret };
 // ---- Complete mails: header lines, an empty line, the body. Lines may be of any length and end in LF or CR LF.
 // mime_writer.h has what it takes to write one.
 
-// An instant message that its recipient gets by mail as well, or only so. Its author is not to learn where it goes: the
-// recipient is the sender_uid, and what comes back goes to him.
+// An instant message that its recipient gets by mail as well, or only so. He is the sender_uid, and alone hears when
+// the relay refuses it. The return path is its author's all the same: mailboxes answer to that by themselves, and an "I
+// am back on Monday" that came to the recipient would be forwarded, and answered, again and again.
 enum class email_forwarded { no, copy, instead };
 
 struct email_options {

@@ -335,6 +335,7 @@ TEST(MailIn, AMemberWhoLeavesIsUnderstoodWhateverHisMailProgramAdds) {
     };
     const mail staying[] = {
         {"Re: [Tests] remove", "Write that to the group's address", "In-Reply-To: <asked@x>\n"},
+        {"Re: [Tests] Page", "Remove\n\nMia", "References: <asked@x> <page@x>\n"},
         {"Old", "remove the old chairs, please"},
         {"Old", "Remove\n\nthe old chairs, at 10:15"},
         {"Old", "Remove\n\nthree things:\n- chairs"},
@@ -363,10 +364,19 @@ TEST(MailIn, AMemberWhoLeavesIsUnderstoodWhateverHisMailProgramAdds) {
     EXPECT_EQ(site.group().max, 0);
 
     // Somebody has posted the word from his browser, and others answer him.
-    ASSERT_EQ(site.reader().post(article("remove", "Message-ID: <asked@x>\n")), "240 Article posted ok");
+    const std::string quoted_end = "\n> > To unsubscribe from this discussion, reply to this email with the\n"
+                                   "> > subject remove\n";
+    const std::string articles[] = {
+        article("remove", "Message-ID: <asked@x>\n"),
+        article("Page", "Message-ID: <page@x>\n", "Keep it, or REMOVE?" + quoted_end),
+        article("News", "Message-ID: <news@x>\n", "The chairs are removed" + quoted_end),
+    };
+    for (const std::string& each : articles) ASSERT_EQ(site.reader().post(each), "240 Article posted ok");
     for (const mail& each : staying) send("s@x", each);
-    EXPECT_EQ(site.group().max, 1 + int(std::size(staying)));
+    EXPECT_EQ(site.group().max, int(std::size(articles) + std::size(staying)));
     EXPECT_EQ(site.relay.mails().size(), std::size(leaving) + 1) << "the couple has left with one mail";
+    send("eve@x", {"Re: [Tests] News", "Remove\n\nMia", "In-Reply-To: <news@x>\n"});
+    EXPECT_EQ(site.relay.wait_for("<eve@x>").header("Subject"), "Request to unsubscribe from Tests");
 }
 
 // Anybody may cause them, as often as he likes, and the relay may be away.

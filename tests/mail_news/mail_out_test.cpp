@@ -205,13 +205,27 @@ TEST_F(MailOut, WhomTheRelayTakesNoMailForIsNamedToTheSenderOnceItHasTakenAnothe
     ASSERT_TRUE(server.start());
     test_user ann(server, "ann");
     ASSERT_TRUE(ann.join());
-    relay.answer("RCPT TO:<far", "554 Relay access denied", 2);
-    ann.send("u_send_message", {{"to", "far@y.test"}, {"message", "Hello"}});
-    ASSERT_TRUE(eventually([&] { return contains(server.read(later_file), "far@y.test"); }));
+    relay.answer("RCPT TO:<far", "554 Relay access denied", 4);
+    const auto write = [&](const char* to) { ann.send("u_send_message", {{"to", to}, {"message", "Hello"}}); };
+    const auto waits = [&](const char* to) {
+        return eventually([&] { return contains(server.read(later_file), to); });
+    };
+    const auto is_told = [&](const std::string& to) {
+        return eventually([&] { return contains(messages_of(ann), "<" + to + "> could not be delivered"); });
+    };
+    write("far@y.test");
+    ASSERT_TRUE(waits("far@y.test"));
     EXPECT_FALSE(contains(messages_of(ann), "could not be delivered"));
-    ann.send("u_send_message", {{"to", "near@y.test"}, {"message", "Hello"}});
+    write("near@y.test");
     ASSERT_TRUE(relay.wait_for("near@y.test") && server.reload());
-    EXPECT_TRUE(eventually([&] { return contains(messages_of(ann), "<far@y.test> could not be delivered"); }));
+    EXPECT_TRUE(is_told("far@y.test"));
+    write("far.too@y.test");
+    EXPECT_TRUE(is_told("far.too@y.test"));
+
+    server.set("smtp_user me\nsmtp_pass sesame\n");
+    ASSERT_TRUE(server.reload());
+    write("far.with.login@y.test");
+    EXPECT_TRUE(waits("far.with.login@y.test")) << "it has taken nothing yet from whom we are now";
 }
 
 TEST_F(MailOut, WhileTheRelayTakesNothingMailsEndInTimeAndOneLineSaysSo) {
@@ -266,7 +280,7 @@ TEST_F(MailOut, WhatCannotBeForwardedComesBackToTheRecipientAndItsSenderLearnsNo
     EXPECT_TRUE(eventually([&] { return contains(messages_of(bob), "not be forwarded to <bob@gone.test>"); }));
     EXPECT_TRUE(contains(messages_of(bob), "|plan.bin|x/y|8|"));
     EXPECT_FALSE(contains(messages_of(ann), "gone.test"));
-    EXPECT_TRUE(relay.wait_for_command("MAIL FROM:<bob@test.example>"));
+    EXPECT_TRUE(relay.wait_for_command("MAIL FROM:<ann@test.example>")) << "a mailbox on holiday answers to it";
     ASSERT_TRUE(drained());
     EXPECT_TRUE(relay.mails().empty()) << "it must not be forwarded again";
 }
