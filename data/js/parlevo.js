@@ -112,8 +112,8 @@ const parlevo = (() => {
     submitted = null;
   });
 
-  // Until the next page comes, a second click or Enter would send the form again, only to read that the name is taken. A
-  // browser does not tell when somebody has stopped it: so he may try again after a while, and at once when he has changed
+  // Until the next page comes, a second click or Enter would send the form again, only to read that the name is taken. Not
+  // every browser tells when somebody has stopped it: so he may try again after a while, and at once when he has changed
   // something, comes back, or has stayed for what he would lose. The window hears of it last, when nothing else has taken
   // it to send it in the background.
   const answerMs = 10000;
@@ -129,6 +129,10 @@ const parlevo = (() => {
 
   for (const kind of ["input", "pageshow"]) addEventListener(kind, () => (sent = null));
   addEventListener("beforeunload", (event) => event.defaultPrevented && (sent = null));
+  window.navigation?.addEventListener("navigate", ({ signal }) => {
+    const stopped = sent;
+    signal.addEventListener("abort", () => sent === stopped && (sent = null));  // else it is the next form that stops it
+  });
 
   document.addEventListener("keydown", (event) => {
     if (event.key === "Enter" && (event.ctrlKey || event.metaKey) && event.target.matches("textarea"))

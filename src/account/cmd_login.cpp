@@ -182,7 +182,7 @@ void r_login(chan& c) {
         if (form_def("remember") && !login.password.empty())
             remember_this_browser(c, name, login);
         else if (!cmd_remembered_name(c).empty())
-            cmd_drop_cookie(site_cookie_name(name_cookie));
+            give_name("");  // dropped, it would let an earlier version's count again
     });
 }
 
@@ -235,8 +235,13 @@ void cmd_login_do(chan& c, std::string_view name, std::string_view password) {
         user_login(name, password, c, [&c](const login_result& login) { cmd_login_finish(c, login); });
 }
 
+// The name stays after a logout, when no key tells any more whose it is. So an earlier version's counts until this site
+// has given one; and it is not dropped, since it may be another site's.
 std::string cmd_remembered_name(const chan& c) {
-    return name_in(c, site_cookie_name(name_cookie));
+    std::string cookie = site_cookie_name(name_cookie);
+    while (c.head && cookie != name_cookie && !str_contains(c.head->cookie, cookie + "="))
+        cookie.resize(cookie.rfind('_'));
+    return name_in(c, cookie);
 }
 
 bool cmd_is_remembered(const chan& c) {

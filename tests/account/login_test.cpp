@@ -128,6 +128,26 @@ TEST(Login, SitesOnOneMachineLeaveEachOthersLoginsAlone) {
     EXPECT_TRUE(is_login_page(ann.visit("/"))) << "the login without the box has ended it";
 }
 
+TEST(Login, TheLoginPageKeepsTheNameThroughAnUpgradeUntilSomebodyIsNotToBeRemembered) {
+    test_server server;
+    test_user bob(server, "bob");
+    ASSERT_TRUE(server.start() && bob.create());
+    const auto names_ann = [&] {
+        const std::string page = bob.visit("/").body;
+        EXPECT_EQ(contains(page, "name=\"remember\" checked"), contains(page, "value=\"ann\""));
+        return contains(page, "value=\"ann\"");
+    };
+    const std::string ours = bob.site_cookie("qz_user");
+    for (const std::string& earlier : {std::string("qz_user"), ours.substr(0, ours.rfind('_'))}) {
+        bob.cookies = {{earlier, "ann"}};
+        EXPECT_TRUE(names_ann()) << earlier;
+        ASSERT_TRUE(bob.login());
+        bob.logout();
+        EXPECT_FALSE(names_ann()) << earlier;
+        EXPECT_EQ(bob.cookies[earlier], "ann") << "it may be another site's";
+    }
+}
+
 TEST(Login, ASessionOutlivesAChangeOfTheSitesPorts) {
     test_server server("require_cookies true\n");
     test_user ann(server, "ann");

@@ -8,6 +8,12 @@ const button = document.querySelector("form button:not([type])");
 button.click();
 return new Promise((done) => setTimeout(() => done(button.click()), 300));"""
 
+CLICK_AND_LEAVE = """
+return new Promise((done) => {
+  navigation.addEventListener("navigate", () => setTimeout(done));
+  document.querySelector("#login button").click();
+});"""
+
 
 class Login(BrowserTest):
     settings = "guest_logins 2\nlanguages English,Deutsch(German),Español(Spanish)"
@@ -50,6 +56,20 @@ class Login(BrowserTest):
         finally:
             self.server.process.send_signal(signal.SIGCONT)
         bob.see("Your account has been created")
+
+    def test_who_stops_the_browser_can_press_the_same_button_again(self):
+        self.server.sign_up("ann")
+        ann = self.visitor()
+        ann.open()
+        ann.fill({"User name": "ann", "Password": PASSWORD})
+        self.server.process.send_signal(signal.SIGSTOP)
+        try:
+            ann.script(CLICK_AND_LEAVE)
+            ann.driver.call("Page.stopLoading")
+            ann.script("document.querySelector('#login button').click()")
+        finally:
+            self.server.process.send_signal(signal.SIGCONT)
+        ann.menu.find("#myself")
 
     def test_a_login_elsewhere_costs_nothing_that_was_written(self):
         ann, phone = self.user("ann"), self.visitor()

@@ -95,7 +95,6 @@ form_fields test_user::with_session(std::string_view command, form_fields fields
     return fields;
 }
 
-// A cookie without a value is one that the server takes back.
 http_reply test_user::exchange(const std::string& request) {
     connection server = connection::to(server_.port, address.c_str());
     server.send(request);
@@ -104,10 +103,10 @@ http_reply test_user::exchange(const std::string& request) {
     for (std::string line; std::getline(head, line);) {
         const auto cookie = match_of(line, "^Set-Cookie: ([^=]+)=");
         if (!cookie) continue;
-        if (const auto value = match_of(line, "^[^=]+=([^;]+);"))
-            cookies[*cookie] = *value;
-        else
+        if (contains(line, "; Max-Age=0"))
             cookies.erase(*cookie);
+        else
+            cookies[*cookie] = match_of(line, "^[^=]+=([^;]*);").value_or("");
     }
     return last;
 }
