@@ -33,8 +33,10 @@ class Installer(PeerTest):
         self.dist, self.site = self.home / "dist", self.home / "my site"
         self.ini = self.site / "parlevosvr.ini"
         shutil.copytree(self.unpacked, self.dist)
-        self.shell(f"chown -R {USER} . && mkdir etc etc.work && "
-                   f"mount -t overlay overlay -o lowerdir=/etc,upperdir={self.home}/etc,workdir={self.home}/etc.work /etc", self.home)
+        # Without what an installation by root has put into the machine's /etc.
+        self.shell(f"chown -R {USER} . && mkdir etc etc.work && cp -a /etc machine && "
+                   "find machine -name '*parlevo*' -prune -exec rm -r {} + && mount -t overlay overlay "
+                   f"-o lowerdir={self.home}/machine,upperdir={self.home}/etc,workdir={self.home}/etc.work /etc", self.home)
         # The watchdog first: it would start another server, which then answers the next test.
         self.addCleanup(self.shell, "pkill -KILL parlevowatch || true; pkill -KILL parlevo || true; umount -l /etc", self.home)
 
