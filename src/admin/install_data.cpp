@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "admin/unpile.h"
@@ -217,7 +218,9 @@ void install_data_files(install_run& run, bool upgrade) {
 }
 
 void install_return_own(install_run& run) {
-    for (int number = run.last_backup_num; number >= 0 && number >= run.first_backup_num; number--)
+    // A run that makes up for another may have found nothing left to back up.
+    for (int number = std::max(run.last_backup_num, run.first_backup_num);
+         number >= 0 && number >= run.first_backup_num; number--)
         for (const char* set : {"tpl", "css", "js", "help", "img"})
             return_own_files(run, set, run.in(install_backup_name(number, set)));
 }
