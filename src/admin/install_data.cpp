@@ -129,31 +129,39 @@ bool is_sites_own(const install_run& run, std::string_view set, const std::files
     return set != "tpl" || !lib_exists(run.in("tpl/Original/" + name));
 }
 
+void return_own_file(install_run& run, std::string_view set, const std::filesystem::path& file, const std::string& name,
+                     bool is_elsewhere) {
+    const std::string path = run.in(name);
+    std::error_code failure;
+    lib_mkdir(path);
+    if (lib_is_symlink(file))
+        std::filesystem::copy_symlink(file, path, failure);
+    else if (!lib_is_file(file) || access(file.c_str(), R_OK) != 0)
+        return;  // root may not read it for its owner; what cannot be read is of no use to the server either
+    else if (is_elsewhere)
+        std::filesystem::create_symlink(file, path, failure);
+    // Pictures may be more than the disk can hold twice. Pages are copied: editing one would change the backup too.
+    else if (set != "img" || link(file.c_str(), path.c_str()) != 0)
+        do_copy2(run, file, name, kept);
+    run.check(!failure, "linking " + name);
+}
+
 void return_own_files(install_run& run, const std::string& set, const std::string& backup) {
     // A site may keep a set elsewhere, say its pictures on a larger disk. Then only the link to it is in the backup.
-    std::error_code no_link, unreadable;
-    const std::filesystem::path elsewhere = std::filesystem::read_symlink(backup, no_link);
-    const std::string top(str_trim_right(no_link ? backup : (run.dest / elsewhere).string(), "/"));
+    const bool is_elsewhere = lib_is_symlink(backup);
+    std::error_code unreadable;
+    const std::string top(
+        is_elsewhere ? str_trim_right((run.dest / std::filesystem::read_symlink(backup, unreadable)).string(), "/")
+                     : backup);
     std::filesystem::recursive_directory_iterator each(top, std::filesystem::directory_options::skip_permission_denied,
                                                        unreadable);
     for (; each != end(each); each.increment(unreadable)) {
         const std::filesystem::path& file = each->path();
-        const std::string name = set + file.string().substr(top.size()), path = run.in(name);
-        const bool is_link = lib_is_symlink(path);  // nothing is written where it leads
+        const std::string name = set + file.string().substr(top.size());
+        const bool is_link = lib_is_symlink(run.in(name));  // nothing is written where it leads
         if (file.filename() == "Original" || name == "help/cache" || is_link) each.disable_recursion_pending();
-        if (is_link || lib_exists(path) || !is_sites_own(run, set, file)) continue;
-        lib_mkdir(path);
-        // Root may not read for its owner what a link leads to. What cannot be read is of no use to the server either.
-        const bool can_be_read = lib_is_file(file) && access(file.c_str(), R_OK) == 0;
-        std::error_code failure;
-        if (lib_is_symlink(file))
-            std::filesystem::copy_symlink(file, path, failure);
-        else if (can_be_read && !no_link)
-            std::filesystem::create_symlink(file, path, failure);
-        // Pictures may be more than the disk can hold twice. Pages are copied: editing one would change the backup too.
-        else if (can_be_read && (set != "img" || link(file.c_str(), path.c_str()) != 0))
-            do_copy2(run, file, name, kept);
-        run.check(!failure, "linking " + name);
+        if (!is_link && !lib_exists(run.in(name)) && is_sites_own(run, set, file))
+            return_own_file(run, set, file, name, is_elsewhere);
     }
     run.check(!unreadable || unreadable == std::errc::no_such_file_or_directory, "reading " + backup);
 }
