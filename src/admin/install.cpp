@@ -132,6 +132,8 @@ bool report_failures(const install_run& run, const char* what) {
         pmsg("complete it by choosing the upgrade of %s\n", ini_file().c_str());
     else
         pmsg("run the installation again\n");
+    if (const std::string backup = install_backup_name(run.first_backup_num, ""); lib_exists(run.in(backup)))
+        pmsg("Until then keep %s and later ones. Your own pages and pictures may be nowhere else\n", backup.c_str());
     return false;
 }
 

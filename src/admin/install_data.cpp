@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "admin/unpile.h"
@@ -128,21 +129,39 @@ bool is_sites_own(const install_run& run, std::string_view set, const std::files
     return set != "tpl" || !lib_exists(run.in("tpl/Original/" + name));
 }
 
+void return_own_file(install_run& run, std::string_view set, const std::filesystem::path& file, const std::string& name,
+                     bool is_elsewhere) {
+    const std::string path = run.in(name);
+    std::error_code failure;
+    lib_mkdir(path);
+    if (lib_is_symlink(file))
+        std::filesystem::copy_symlink(file, path, failure);
+    else if (!lib_is_file(file) || access(file.c_str(), R_OK) != 0)
+        return;  // root may not read it for its owner; what cannot be read is of no use to the server either
+    else if (is_elsewhere)
+        std::filesystem::create_symlink(file, path, failure);
+    // Pictures may be more than the disk can hold twice. Pages are copied: editing one would change the backup too.
+    else if (set != "img" || link(file.c_str(), path.c_str()) != 0)
+        do_copy2(run, file, name, kept);
+    run.check(!failure, "linking " + name);
+}
+
 void return_own_files(install_run& run, const std::string& set, const std::string& backup) {
+    // A site may keep a set elsewhere, say its pictures on a larger disk. Then only the link to it is in the backup.
+    const bool is_elsewhere = lib_is_symlink(backup);
     std::error_code unreadable;
-    std::filesystem::recursive_directory_iterator each(
-        backup, std::filesystem::directory_options::skip_permission_denied, unreadable);
+    const std::string top(
+        is_elsewhere ? str_trim_right((run.dest / std::filesystem::read_symlink(backup, unreadable)).string(), "/")
+                     : backup);
+    std::filesystem::recursive_directory_iterator each(top, std::filesystem::directory_options::skip_permission_denied,
+                                                       unreadable);
     for (; each != end(each); each.increment(unreadable)) {
         const std::filesystem::path& file = each->path();
-        const std::string name = set + file.string().substr(backup.size());
-        if (file.filename() == "Original" || name == "help/cache") each.disable_recursion_pending();
-        if (lib_exists(run.in(name)) || !is_sites_own(run, set, file)) continue;
-        lib_mkdir(run.in(name));
-        // Root may not read for its owner what a link leads to. What cannot be read is of no use to the server either.
-        if (std::error_code exists; lib_is_symlink(file))
-            std::filesystem::copy_symlink(file, run.in(name), exists);
-        else if (lib_is_file(file) && access(file.c_str(), R_OK) == 0)
-            do_copy2(run, file, name, kept);
+        const std::string name = set + file.string().substr(top.size());
+        const bool is_link = lib_is_symlink(run.in(name));  // nothing is written where it leads
+        if (file.filename() == "Original" || name == "help/cache" || is_link) each.disable_recursion_pending();
+        if (!is_link && !lib_exists(run.in(name)) && is_sites_own(run, set, file))
+            return_own_file(run, set, file, name, is_elsewhere);
     }
     run.check(!unreadable || unreadable == std::errc::no_such_file_or_directory, "reading " + backup);
 }
@@ -217,7 +236,9 @@ void install_data_files(install_run& run, bool upgrade) {
 }
 
 void install_return_own(install_run& run) {
-    for (int number = run.last_backup_num; number >= 0 && number >= run.first_backup_num; number--)
+    // A run that makes up for another may have found nothing left to back up.
+    for (int number = std::max(run.last_backup_num, run.first_backup_num);
+         number >= 0 && number >= run.first_backup_num; number--)
         for (const char* set : {"tpl", "css", "js", "help", "img"})
             return_own_files(run, set, run.in(install_backup_name(number, set)));
 }

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -132,7 +133,8 @@ std::string install_backup_name(int number, const std::string& name) {
 }
 
 int install_next_backup_num(const install_run& run) {
-    int number = 0;
+    // Where older backups were deleted to make room, what makes up for a run still comes after that run's.
+    int number = std::max(run.first_backup_num, 0);
     while (lib_exists(run.in(install_backup_name(number, "")))) number++;
     return number;
 }

@@ -33,8 +33,10 @@ class Installer(PeerTest):
         self.dist, self.site = self.home / "dist", self.home / "my site"
         self.ini = self.site / "parlevosvr.ini"
         shutil.copytree(self.unpacked, self.dist)
-        self.shell(f"chown -R {USER} . && mkdir etc etc.work && "
-                   f"mount -t overlay overlay -o lowerdir=/etc,upperdir={self.home}/etc,workdir={self.home}/etc.work /etc", self.home)
+        # Without what an installation by root has put into the machine's /etc.
+        self.shell(f"chown -R {USER} . && mkdir etc etc.work && cp -a /etc machine && "
+                   "find machine -name '*parlevo*' -prune -exec rm -r {} + && mount -t overlay overlay "
+                   f"-o lowerdir={self.home}/machine,upperdir={self.home}/etc,workdir={self.home}/etc.work /etc", self.home)
         # The watchdog first: it would start another server, which then answers the next test.
         self.addCleanup(self.shell, "pkill -KILL parlevowatch || true; pkill -KILL parlevo || true; umount -l /etc", self.home)
 
@@ -106,10 +108,11 @@ class Installer(PeerTest):
             (self.site / name).parent.mkdir(exist_ok=True)
             self.edit(name)
         (self.site / "img/secret.png").symlink_to("/etc/shadow")
-        self.shell(f"chown -R {USER} .", self.site)
+        self.shell(f"mv help ../elsewhere && ln -s ../elsewhere help && chown -R {USER} .", self.site)
         self.upgrade("1")
         self.assertEqual([name for name in own + dropped if (self.site / name).exists()], list(own))
-        self.assertTrue((self.site / "img/secret.png").is_symlink())
+        for name in ("img/secret.png", own[-1]):  # copying could show what only root may read, and takes room
+            self.assertTrue((self.site / name).is_symlink(), name)
         for name in ("tpl/ok.htm", "css/parlevo.css"):
             self.assertEqual([("edited" in (self.site / at / name).read_text()) for at in (".", "old/1")], [False, True], name)
         self.run_program(program=self.site / "parlevosvr_start")
@@ -196,15 +199,24 @@ class Installer(PeerTest):
         self.run_program("-stop", program=self.site / "parlevosvr")
         self.edit("tpl/ok.htm")
         settings = self.ini.read_text()
-        self.shell("head -c 300000 /dev/zero >spare; cat /dev/zero >ballast || rm spare", self.site)
+        pictures = [bytes([n]) * (shutil.disk_usage(self.site).free // 4) for n in (1, 2)]  # too much to be there twice
+        (self.site / "img/gallery").mkdir()
+        for n, picture in enumerate(pictures):
+            (self.site / f"img/gallery/{n}.jpg").write_bytes(picture)
+        self.shell(f"mkdir -p old/0 img/moved && touch img/moved/1.jpg && chown -R {USER} . && "
+                   "head -c 300000 /dev/zero >spare; cat /dev/zero >ballast || rm spare", self.site)
         said = self.upgrade("1", status=1)
         self.assertIn("The upgrade is NOT complete", said)
+        self.assertIn("keep old/1/ and later ones", said)
         self.assertNotIn("Upgrade Completed", said)
         self.assertTrue(self.ini.read_text().startswith(settings))
 
-        (self.site / "ballast").unlink()
-        self.upgrade("1")
-        self.assertIn("edited", (self.site / "old/0/tpl/ok.htm").read_text())
+        # Whoever makes room may delete the oldest backup, or move pictures to where the installer must not write.
+        self.shell("rm -r ballast old/0 img/moved && mkdir ../moved && ln -s ../../moved img", self.site)
+        for _ in range(2):
+            self.upgrade("1")
+            self.assertEqual([(self.site / f"img/gallery/{n}.jpg").read_bytes() == pictures[n] for n in (0, 1)], [True, True])
+        self.assertIn("edited", (self.site / "old/1/tpl/ok.htm").read_text())
         self.run_program(program=self.site / "parlevosvr_start")
         self.wait_until_up()
         self.assertIn("Log in", self.get("/"))
