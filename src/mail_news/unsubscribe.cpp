@@ -142,16 +142,17 @@ void smtp_reply_unsubscribe_failed(const std::string& address, const std::string
 }  // namespace
 
 bool mail_asks_to_unsubscribe(int gid, const mail_text& mail) {
-    // Somebody may have posted such a word, and others answer him.
-    const std::optional<idx_item> answered = answered_article(gid, mail);
     const std::string tag = "[" + group_just_title(host_id(), gid) + "]";
-    if (is_remove_subject(mail_header(mail, "Subject"), tag) &&
-        !(answered && is_remove_subject(answered->subject, tag)))
-        return true;
     std::string_view rest = str_trim_left(mail.body);
     const std::string_view first_line = str_trim(line_next(rest).value_or(""));
-    return smtp_is_remove_line(first_line) && is_only_added(rest, mail_header(mail, "From")) &&
-           !(answered && has_word(gid, *answered, first_line));
+    const bool by_subject = is_remove_subject(mail_header(mail, "Subject"), tag);
+    const bool by_text = smtp_is_remove_line(first_line) && is_only_added(rest, mail_header(mail, "From"));
+    if (!by_subject && !by_text) return false;
+
+    // Somebody may have posted such a word, and others answer him.
+    const std::optional<idx_item> answered = answered_article(gid, mail);
+    return !answered || (by_subject && !is_remove_subject(answered->subject, tag)) ||
+           (by_text && !has_word(gid, *answered, first_line));
 }
 
 post_result mail_unsubscribe(int gid, const std::string& address) {
